@@ -1,0 +1,172 @@
+// Calls, codecs, devices and recordings of the audio side, and the interfaces that the host
+// implements for it. Operations answer 0, or -1 on failure, unless said otherwise.
+#ifndef CHAT_ENGINE_AUDIO_FACADE_H_
+#define CHAT_ENGINE_AUDIO_FACADE_H_
+
+#include <cstddef>
+#include <cstdint>
+
+namespace OrvanRTC {
+
+// Objects that the host registers are called on the engine's threads. Inside such a call the host
+// may set parameters and queue packets; it may not start, stop or change devices there, and never
+// destroy the engine. Replacing or clearing an object waits for a call in progress; afterwards the
+// host may delete it.
+
+class HostAudioTransport {
+ public:
+  // One packet for all remote users. sequence_number goes back into receivePacket there.
+  // frame_kind: 1 speech; in DTX mode 2 also 0 for a pause (without data) or a keep-alive.
+  virtual int32_t SendAudioPacket(const uint8_t* data, uint32_t length, uint8_t payload_type,
+                                  int32_t frame_kind, uint32_t timestamp,
+                                  uint16_t sequence_number) = 0;
+
+ protected:
+  ~HostAudioTransport() = default;
+};
+
+// What one remote user's audio went through in the last two seconds.
+struct AudioReceiveStats {
+  int16_t reserved;
+  int16_t lost_frames;
+  int32_t largest_delay_ms;
+  int32_t longest_loss_burst;
+  int32_t first_sequence_number;
+  int32_t last_sequence_number;
+  int16_t lost_redundant_frames;
+  int16_t frame_counts[6];  // 2000 ms; distinct, accepted, accepted late, decode calls, productive
+};
+static_assert(sizeof(AudioReceiveStats) == 36);
+
+struct UserVolume {
+  int32_t uid;  // 0 is the local user
+  int32_t volume;
+};
+
+class HostStatsObserver {
+ public:
+  virtual int32_t Reserved() { return 0; }
+  virtual int32_t OnReceiveStats(uint32_t uid, const AudioReceiveStats* stats) = 0;
+  virtual int32_t OnTwoValues(int32_t first, int32_t second) = 0;
+  // After every 10 ms that were played of a user.
+  virtual int32_t OnPlayout(uint32_t uid, int64_t time_ms, int32_t reserved) = 0;
+  virtual int32_t OnVolumes(const UserVolume* volumes, int32_t count, int32_t total) = 0;
+
+ protected:
+  ~HostStatsObserver() = default;
+};
+
+class HostEventHandler {
+ public:
+  virtual void OnDeviceEvent(int32_t code) = 0;
+  virtual void OnError(int32_t code) = 0;
+  virtual void OnWarning(int32_t code) = 0;
+  virtual void OnEvent(int32_t code) = 0;  // category << 24 | number
+  // kind: 1 microphone, 0 speaker. state: 1 active, 2 disabled, 4 not present, 8 unplugged.
+  virtual void OnAudioDeviceChanged(const char* device_id, int32_t kind, int32_t state) = 0;
+  // kind is 3: a camera.
+  virtual void OnDeviceStateChanged(const char* device_id, int32_t kind, int32_t state) = 0;
+
+ protected:
+  ~HostEventHandler() = default;
+};
+
+struct AudioFrameInfo {
+  int32_t type;  // 0
+  int32_t samples_per_channel;
+  int32_t bytes_per_sample;  // 2
+  int32_t channels;
+  int32_t sample_rate_hz;
+  int16_t* samples;  // interleaved; the observer may read and change them
+};
+
+// Sees every 10 ms block; one for the process (registerAudioFrameObserver). Engines that share a
+// process are told apart by their threads.
+class AudioFrameObserver {
+ public:
+  // What the microphone gave, or silence with the external device; false keeps it from being sent.
+  virtual bool OnRecordedFrame(AudioFrameInfo& frame) = 0;
+  virtual bool OnPlayoutFrame(AudioFrameInfo& frame) = 0;  // the mix that goes to the speaker
+  virtual bool OnUserFrame(uint32_t uid, AudioFrameInfo& frame) = 0;  // one user before mixing
+
+ protected:
+  ~AudioFrameObserver() = default;
+};
+
+// Device names and ids are UTF-8 in buffers of 128 bytes. An index of -1 is the default
+// communication device, -2 the default device.
+constexpr int kAudioDeviceNameSize = 128;
+
+class AudioFacade {
+ public:
+  virtual ~AudioFacade() = default;
+  virtual int32_t init() = 0;
+  virtual int32_t terminate() = 0;
+  virtual int32_t setTransport(HostAudioTransport* transport) = 0;
+  virtual int32_t clearTransport() = 0;
+  virtual int32_t receivePacket(uint32_t uid, const uint8_t* data, uint32_t length,
+                                uint8_t payload_type, uint32_t timestamp,
+                                uint16_t sequence_number) = 0;
+  virtual int32_t setStatsObserver(HostStatsObserver* observer) = 0;
+  virtual int32_t clearStatsObserver() = 0;
+  virtual int32_t setEventHandler(HostEventHandler* handler) = 0;
+  virtual int32_t clearEventHandler() = 0;
+  virtual int32_t startCall() = 0;
+  virtual int32_t stopCall() = 0;
+  virtual bool isInCall() = 0;
+  virtual bool isCallInterrupted() = 0;
+
+  // Tests of the devices, only without a call.
+  virtual int32_t startPlaybackDeviceTest(const char* file) = 0;
+  virtual int32_t stopPlaybackDeviceTest() = 0;
+  virtual int32_t startRecordingDeviceTest(int32_t interval_ms) = 0;
+  virtual int32_t stopRecordingDeviceTest() = 0;
+  virtual int32_t startFileAsRecording(const char* file, int32_t loop_count) = 0;
+
+  virtual int32_t getNumOfCodecs() = 0;
+  virtual int32_t getCodecDescription(int32_t index, char* text, int32_t size) = 0;
+  virtual int32_t setCodec(int32_t index) = 0;
+  // frames 1..15 in a packet; the next packet repeats `interleave` of them.
+  virtual int32_t setFrameNumAndInterleave(int32_t frames, int32_t interleave) = 0;
+  virtual int32_t setREDStatus(bool enable) = 0;
+  virtual int32_t setDTXMode(int32_t mode) = 0;  // 0..2
+  virtual int32_t setEcMode(int32_t mode) = 0;   // 3 desktop canceller, 4 mobile control, 5 off
+  virtual int32_t setAudioRouting(int32_t route) = 0;
+  virtual int32_t setAGC(bool enable) = 0;
+  virtual int32_t setNS(bool enable) = 0;
+  virtual int32_t getJitterBufferMaxMetric() = 0;
+  virtual int32_t startDebugRecording(const char* file) = 0;
+  virtual int32_t stopDebugRecording() = 0;
+  virtual int32_t startRecapPlaying() = 0;
+  virtual int32_t setRecapInterval(int32_t interval_ms) = 0;
+  virtual int32_t setJitterBufferMaximumPlayoutDelay(int32_t delay_ms) = 0;
+  virtual int32_t setJitterBufferMinimumPlayoutDelay(int32_t delay_ms) = 0;
+  virtual int32_t setJitterBufferMaxPlayoutDelayWithUid(uint32_t uid, int32_t delay_ms) = 0;
+  virtual int32_t setJitterBufferMinPlayoutDelayWithUid(uint32_t uid, int32_t delay_ms) = 0;
+  virtual int32_t setLoudspeakerStatus(bool enable) = 0;
+  virtual int32_t getPlayoutTimestamp(uint32_t uid, uint32_t* timestamp) = 0;  // always 1
+  virtual int32_t setVolumeReportEnable(int32_t interval_ms, int32_t smoothing) = 0;
+  virtual int32_t startCallRecording(const char* file) = 0;
+  virtual int32_t stopCallRecording() = 0;
+  virtual int32_t startPlayoutIntro(const char* file, int32_t bit_rate) = 0;
+  virtual int32_t stopPlayoutIntro() = 0;
+  virtual int32_t setMuteStatus(bool mute) = 0;
+
+  virtual int32_t setAudioDeviceLayer(int32_t layer) = 0;
+  virtual int32_t getNumOfRecordingDevices(int32_t* count) = 0;
+  virtual int32_t getNumOfPlayoutDevices(int32_t* count) = 0;
+  virtual int32_t getRecordingDeviceName(int32_t index, char* name, char* id) = 0;
+  virtual int32_t getPlayoutDeviceName(int32_t index, char* name, char* id) = 0;
+  virtual int32_t getRecordingDeviceStatus(bool* available) = 0;
+  virtual int32_t getPlayoutDeviceStatus(bool* available) = 0;
+  virtual int32_t setRecordingDevice(const char* id) = 0;
+  virtual int32_t setRecordingDeviceByIndex(int32_t index) = 0;
+  virtual int32_t setPlayoutDevice(const char* id) = 0;
+  virtual int32_t setPlayoutDeviceByIndex(int32_t index) = 0;
+  virtual int32_t getCurrentRecordingDevice(char* id) = 0;
+  virtual int32_t getCurrentPlayoutDevice(char* id) = 0;
+};
+
+}  // namespace OrvanRTC
+
+#endif  // CHAT_ENGINE_AUDIO_FACADE_H_

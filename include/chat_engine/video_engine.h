@@ -1,0 +1,188 @@
+// The video side of an engine, and the interfaces and records that the host exchanges with it.
+#ifndef CHAT_ENGINE_VIDEO_ENGINE_H_
+#define CHAT_ENGINE_VIDEO_ENGINE_H_
+
+#include <cstddef>
+#include <cstdint>
+
+namespace OrvanRTC {
+
+// One packet with what the network layer may want to know of it.
+struct VideoPacketInfo {
+  const uint8_t* data;  // valid during the call
+  uint16_t length;
+  uint32_t frame_number;
+  uint8_t packet_count;  // packets in this frame
+  uint8_t packet_index;
+  int32_t codec;       // 1 VP8, 2 H.264 as RTP; 3 VP8, 4 H.264 in the engine's own format
+  int32_t frame_kind;  // 0 key frame, 1 other, 2 not referenced
+  int32_t stream;      // 0 main, 1 low bit rate, 3 live
+  int32_t flags;       // 1 single stream, 4 encoded by hardware
+  int32_t version;     // 1
+};
+
+struct VideoSendStreamStats {
+  int32_t width;
+  int32_t height;
+  int32_t last_frame_number;
+  int32_t bytes;
+  int32_t frames;
+  int32_t quantiser;
+  int32_t packets;
+};
+
+// Counts since the last report; `coding` holds figures of the video coder.
+struct VideoSendStats {
+  VideoSendStreamStats main_stream;
+  VideoSendStreamStats second_stream;
+  int32_t round_trip_ms;
+  int32_t loss;
+  int32_t coding_3;
+  int32_t coding_4;
+  int32_t captured_width;
+  int32_t captured_height;
+  int32_t delivered_frames;
+  int32_t coding_5;
+  int32_t encoded_frames;
+  int32_t coding_7;
+  int32_t coding_8;
+  int32_t report_interval_ms;
+  int32_t coding_9;
+  int32_t coding_10;
+  int32_t coding_11;
+};
+static_assert(sizeof(VideoSendStats) == 29 * 4);
+
+struct VideoReceiverStats {
+  int32_t uid;
+  int32_t largest_render_delay_ms;
+  int32_t rendered_frames;
+  int32_t bytes;
+  int32_t packets;
+  int32_t render_width;
+  int32_t render_height;
+  int32_t largest_loss_percent;
+  int32_t decode_failures;
+  int32_t low_stream;
+  int32_t decoded_frames;
+  int32_t render_notices;
+  int32_t decode_sum;
+  int32_t report_interval_ms;
+  int32_t largest_render_interval_ms;
+  int32_t last_render_time_ms;
+};
+static_assert(sizeof(VideoReceiverStats) == 16 * 4);
+
+class HostVideoTransport {
+ public:
+  virtual int32_t SendVideoPacket(const VideoPacketInfo* packet) = 0;
+  virtual int32_t SendVideoMessage(uint32_t uid, const uint8_t* data, uint32_t length) = 0;
+  virtual void OnRemoteFirstFrameRendered(int32_t reserved, uint32_t uid, int32_t width,
+                                          int32_t height) = 0;
+  virtual void OnLocalFirstFrameRendered(int32_t width, int32_t height) = 0;
+  virtual void OnFirstFrameDecoded(uint32_t uid, int32_t width, int32_t height) = 0;
+  virtual void OnRemoteVideoIdle(uint32_t uid, int32_t idle_ms) = 0;
+  virtual void OnStatistics(const VideoSendStats* sent, const VideoReceiverStats* received,
+                            int32_t count) = 0;
+  virtual void OnStreamSwitched(uint32_t uid, int32_t stream) = 0;
+  virtual void OnLoadState(int32_t state) = 0;
+
+ protected:
+  ~HostVideoTransport() = default;
+};
+
+struct VideoFrameInfo {
+  int32_t type;  // 0: I420
+  int32_t width;
+  int32_t height;
+  int32_t y_stride;
+  int32_t u_stride;
+  int32_t v_stride;
+  uint8_t* y;  // the planes are the engine's; the observer may change the pixels
+  uint8_t* u;
+  uint8_t* v;
+  int32_t rotation;  // degrees
+};
+
+// Sees every frame; false drops it. One for the process (registerVideoFrameObserver).
+class VideoFrameObserver {
+ public:
+  virtual bool OnCaptureVideoFrame(VideoFrameInfo* frame) = 0;
+  virtual bool OnRenderVideoFrame(uint32_t uid, VideoFrameInfo* frame) = 0;
+
+ protected:
+  ~VideoFrameObserver() = default;
+};
+
+// A camera of the host's own. The engine writes `push` and `context` when it is registered; the
+// host then pushes NV21 pictures of width x height.
+struct ExternalVideoSource {
+  void* host_data;
+  void (*push)(void* context, const uint8_t* picture, int32_t width, int32_t height,
+               int32_t rotation, int64_t render_time_ms);
+  void* context;
+};
+
+using VideoPreProcessorCallback = void (*)(void* context, uint8_t* y, uint8_t* u, uint8_t* v,
+                                           int32_t y_stride, int32_t u_stride, int32_t v_stride,
+                                           int32_t width, int32_t height);
+
+class VideoRenderFactory;  // makes the host's own renderers
+struct CaptureCapability;  // size, frame rate and format wanted from a camera
+
+class VideoEngine {
+ public:
+  virtual ~VideoEngine() = default;
+  virtual int32_t init() = 0;
+  virtual int32_t terminate() = 0;
+  virtual int32_t receiveNetPacket(uint32_t uid, const VideoPacketInfo* packet) = 0;
+  virtual int32_t receiveNetMessage(uint32_t uid, const uint8_t* data, uint32_t length) = 0;
+  virtual int32_t setHostVideoTransport(HostVideoTransport* transport) = 0;
+  virtual int32_t clearHostVideoTransport() = 0;
+  virtual int32_t checkRemoteUsers() = 0;
+  virtual int32_t startCapture(const CaptureCapability* wanted) = 0;
+  virtual int32_t stopCapture() = 0;
+  virtual bool isCapturing() = 0;
+  virtual int32_t reserved(int32_t first, int32_t second) = 0;
+  virtual int32_t startRemoteRender(uint32_t uid) = 0;
+  virtual int32_t stopRemoteRender() = 0;
+  virtual bool isRemoteRendering() = 0;
+  virtual int32_t restartLocalRender() = 0;
+  virtual int32_t stopLocalRender() = 0;
+  virtual int32_t numOfCodecs() = 0;
+  virtual int32_t getCodecInfo(int32_t index, char* text, int32_t size) = 0;
+  virtual int32_t numOfCodecSizes() = 0;
+  virtual int32_t getCodecSizeInfo(int32_t index, char* text, int32_t size) = 0;
+  virtual int32_t setCodec(int32_t index) = 0;
+  virtual int32_t setCodec(int32_t index, int32_t width, int32_t height) = 0;
+  virtual int32_t setCodecResolution(int32_t width, int32_t height) = 0;
+  virtual int32_t setMaxVideoBitrate(int32_t bits_per_second) = 0;
+  virtual int32_t getSendTargetBitRate() = 0;
+  virtual int32_t RequestEncodeKeyFrame() = 0;
+  virtual int32_t setCodecRates(int32_t bit_rate, int32_t frame_rate) = 0;
+  virtual int32_t requestRemoteKeyFrame(uint32_t uid) = 0;
+  virtual int32_t getCaptureDeviceCount() = 0;
+  virtual int32_t getCaptureDeviceName(int32_t index, char* name, int32_t name_size, char* id,
+                                       int32_t id_size) = 0;
+  virtual int32_t setCaptureDeviceById(const char* id) = 0;
+  virtual int32_t setCaptureDevice(int32_t index) = 0;
+  virtual int32_t setChannelProfileType(int32_t type) = 0;
+  virtual int32_t setRemoteLowStreamRequest(uint32_t uid, int32_t value) = 0;
+  virtual int32_t setVideoDelay(uint32_t uid, int32_t delay_ms) = 0;
+  virtual int32_t stopRemoteRenderWithUid(uint32_t uid) = 0;
+  virtual bool isLocalRendering() = 0;
+  virtual int32_t setRenderMode(uint32_t uid, int32_t mode) = 0;
+  virtual int32_t setViewOrientation(uint32_t uid, int32_t orientation) = 0;
+  virtual int32_t setSendFecLevel(int32_t level) = 0;
+  virtual void setPreferCaptureSize(bool prefer) = 0;
+  virtual int32_t incomingSendSidePacket(const uint8_t* payload, uint32_t length,
+                                         const void* header) = 0;
+  virtual void reportStatistics() = 0;
+  virtual void setQoSLogPeriod(int32_t seconds) = 0;
+  virtual void startVideoFile(const char* path) = 0;
+  virtual void stopVideoFile() = 0;
+};
+
+}  // namespace OrvanRTC
+
+#endif  // CHAT_ENGINE_VIDEO_ENGINE_H_

@@ -1,0 +1,128 @@
+// The process-wide profile behind one lock, and the table of device profiles.
+#include "engine_profile/engine_profile.h"
+
+#include <atomic>
+#include <cstring>
+#include <mutex>
+#include <utility>
+
+#include "system_wrappers/trace.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr char kSection[] = "audioEngine";
+
+struct HotSettings {
+  std::atomic<bool> external_device{false};
+  std::atomic<int32_t> sample_rate{0};
+  std::atomic<int32_t> cpu_power{0};
+  std::atomic<bool> zuapp{false};
+  std::atomic<int32_t> application_mode{0};
+};
+
+// Never destroyed: a thread that did not end in time may still ask after the library's exit code.
+struct Profile {
+  std::mutex lock;
+  JsonNode document;
+  HotSettings hot;
+};
+
+Profile& GetProfile() {
+  static Profile& profile = *new Profile;
+  return profile;
+}
+
+template <typename Change>
+void ChangeProfile(Change change) {
+  Profile& profile = GetProfile();
+  std::lock_guard<std::mutex> guard(profile.lock);
+  change(profile.document);
+  JsonNode section = profile.document.GetObject(kSection, false);
+  profile.hot.external_device = section.GetBool("useAudioExternalDevice", false);
+  profile.hot.sample_rate = section.GetInt("audioSampleRate", 0);
+  profile.hot.cpu_power = section.GetInt("cpuPower", 0);
+  profile.hot.zuapp = section.GetBool("zuapp", false);
+  profile.hot.application_mode = section.GetInt("applicationMode", 0);
+}
+
+struct DeviceProfile {
+  const char* key;
+  const char* fragment;
+};
+
+constexpr DeviceProfile kDeviceProfiles[] = {
+    {"Windows", "{\"audioEngine\":{\"magicId\":3000,  \"hwAPM\": true, \"AESforSpeaker\": false}}"},
+    {"Parallels Software", "{\"audioEngine\":{\"magicId\":3001,  \"AESforSpeaker\": false}}"},
+    {"Xiaomi Inc/Mipad2", "{\"audioEngine\":{\"magicId\":3002,  \"AESforSpeaker\": false}}"},
+    {"Microsoft Corporation/Surface",
+     "{\"audioEngine\":{\"magicId\":3003,  \"AESforSpeaker\": false}}"},
+};
+
+}  // namespace
+
+int32_t SetChatEngineProfile(const char* text) {
+  ChangeProfile([&](JsonNode& document) { document.ReplaceText(text); });
+  return 0;
+}
+
+int32_t MergeChatEngineProfile(const char* text) { return MergeChatEngineProfile(JsonNode(text)); }
+
+int32_t MergeChatEngineProfile(JsonNode fragment) {
+  ChangeProfile([&](JsonNode& document) { document.Merge(std::move(fragment)); });
+  return 0;
+}
+
+void MergeProfileString(const char* key, const char* value) {
+  JsonNode fragment;
+  fragment.GetObject(kSection, true).SetString(key, value);
+  MergeChatEngineProfile(std::move(fragment));
+}
+
+bool ProfileBool(const char* key, bool default_value) {
+  Profile& profile = GetProfile();
+  std::lock_guard<std::mutex> guard(profile.lock);
+  return profile.document.GetObject(kSection, false).GetBool(key, default_value);
+}
+
+int32_t ProfileInt(const char* key, int32_t default_value) {
+  Profile& profile = GetProfile();
+  std::lock_guard<std::mutex> guard(profile.lock);
+  return profile.document.GetObject(kSection, false).GetInt(key, default_value);
+}
+
+std::string ProfileString(const char* key, const char* default_value) {
+  Profile& profile = GetProfile();
+  std::lock_guard<std::mutex> guard(profile.lock);
+  return profile.document.GetObject(kSection, false).GetString(key, default_value);
+}
+
+int32_t GetProfileMagicId() { return ProfileInt("magicId", 0); }
+
+bool ProfileUsesExternalAudioDevice() { return GetProfile().hot.external_device; }
+int32_t ProfileAudioSampleRate() { return GetProfile().hot.sample_rate; }
+int32_t ProfileCpuPower() { return GetProfile().hot.cpu_power; }
+bool ProfileIsZuapp() { return GetProfile().hot.zuapp; }
+int32_t ProfileApplicationMode() { return GetProfile().hot.application_mode; }
+
+const char* FindDeviceProfile(const char* device) {
+  if (!device || !*device) return nullptr;
+  const DeviceProfile* best = nullptr;
+  size_t best_length = 0;
+  for (const DeviceProfile& row : kDeviceProfiles) {
+    size_t length = strlen(row.key);
+    if (length > best_length && strncmp(device, row.key, length) == 0) {
+      best = &row;
+      best_length = length;
+    }
+  }
+  constexpr int kTraceModule = 257;
+  if (!best) {
+    Trace::Add(kTraceInfo, kTraceModule, -1, "found 'NULL' device: '%s'", device);
+    return nullptr;
+  }
+  Trace::Add(kTraceInfo, kTraceModule, -1, "found '%s' for device '%s'", best->key, device);
+  return best->fragment;
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,39 @@
+// The engine profile: one JSON document for the process, from which every module reads its
+// settings. Safe from any thread; each call is one whole access.
+#ifndef ENGINE_PROFILE_ENGINE_PROFILE_H_
+#define ENGINE_PROFILE_ENGINE_PROFILE_H_
+
+#include <cstdint>
+#include <string>
+
+#include "engine_profile/json_node.h"
+
+namespace OrvanRTC {
+
+// A text that does not parse leaves an empty profile. Always 0.
+int32_t SetChatEngineProfile(const char* text);
+// A text that does not parse changes nothing. Always 0.
+int32_t MergeChatEngineProfile(const char* text);
+int32_t MergeChatEngineProfile(JsonNode fragment);
+// Merges one member of "audioEngine", replacing an existing one.
+void MergeProfileString(const char* key, const char* value);
+
+// A member of "audioEngine", or the default when it is absent or of another type.
+bool ProfileBool(const char* key, bool default_value);
+int32_t ProfileInt(const char* key, int32_t default_value);
+std::string ProfileString(const char* key, const char* default_value);
+int32_t GetProfileMagicId();  // device-model number, 0 when unknown
+
+// Settings that the 10 ms paths ask for: one load, no lock.
+bool ProfileUsesExternalAudioDevice();
+int32_t ProfileAudioSampleRate();
+int32_t ProfileCpuPower();
+bool ProfileIsZuapp();
+int32_t ProfileApplicationMode();
+
+// The profile fragment for a device text (manufacturer/product), or null. Never freed.
+const char* FindDeviceProfile(const char* device);
+
+}  // namespace OrvanRTC
+
+#endif  // ENGINE_PROFILE_ENGINE_PROFILE_H_
