@@ -143,7 +143,7 @@ class VideoEngine {
   virtual int32_t startCapture(const CaptureCapability* wanted) = 0;
   virtual int32_t stopCapture() = 0;
   virtual bool isCapturing() = 0;
-  virtual int32_t reserved(int32_t first, int32_t second) = 0;
+  virtual int32_t setVideoRotation(int32_t video, int32_t device) = 0;  // no effect
   virtual int32_t startRemoteRender(uint32_t uid) = 0;
   virtual int32_t stopRemoteRender() = 0;
   virtual bool isRemoteRendering() = 0;

@@ -194,4 +194,8 @@ void JsonNode::SetString(const char* name, const char* text) {
   if (item_ && name && text) cJSON_AddStringToObject(item_, name, text);
 }
 
+void JsonNode::AddItem(const char* name, cJSON* item) {
+  if (!item_ || !name || !cJSON_AddItemToObject(item_, name, item)) cJSON_Delete(item);
+}
+
 }  // namespace OrvanRTC

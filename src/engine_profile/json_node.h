@@ -56,6 +56,7 @@ class JsonNode {
   // Appended behind an existing member of that name, which lookups go on finding.
   void SetInt(const char* name, int32_t value);
   void SetString(const char* name, const char* text);
+  void AddItem(const char* name, cJSON* item);  // takes the item over
 
  private:
   cJSON* Find(const char* name) const;
