@@ -1,0 +1,150 @@
+// The library as a host meets it: loaded at run time, known by its public headers alone.
+#include <chat_engine/chat_engine.h>
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <mutex>
+#include <regex>
+#include <string>
+#include <thread>
+#include <vector>
+
+namespace OrvanRTC {
+namespace {
+
+namespace fs = std::filesystem;
+
+template <typename Function>
+Function* Find(const char* name) {
+  static void* library = dlopen(CHAT_ENGINE_LIBRARY, RTLD_NOW);
+  if (!library) ADD_FAILURE() << dlerror();
+  return reinterpret_cast<Function*>(dlsym(library, name));
+}
+
+ptrdiff_t CountThreads() {
+  return std::distance(fs::directory_iterator("/proc/self/task"), fs::directory_iterator());
+}
+
+struct Receiver : HostTraceReceiver {
+  std::mutex lock;
+  std::vector<std::string> lines;
+  void Print(int32_t, const char* text, int32_t) override {
+    std::lock_guard<std::mutex> guard(lock);
+    lines.emplace_back(text);
+  }
+  size_t Count(const std::string& part) {
+    std::lock_guard<std::mutex> guard(lock);
+    return static_cast<size_t>(std::count_if(
+        lines.begin(), lines.end(),
+        [&](const std::string& line) { return line.find(part) != std::string::npos; }));
+  }
+};
+
+TEST(Library, StartsNoThreadAndNamesItself) {
+  auto* version = Find<const char*()>("getChatEngineVersion");
+  EXPECT_EQ(CountThreads(), 1);
+  EXPECT_STREQ(version(), "2.4.20");
+  int32_t build = 0;
+  auto* version_ex = Find<const char*(int32_t*)>("getChatEngineVersionEx");
+  EXPECT_STREQ(version_ex(&build), "2.4.20");
+  EXPECT_STREQ(version_ex(nullptr), "2.4.20");
+  EXPECT_EQ(build, 120);
+  EXPECT_STREQ(Find<const char*()>("getChatEngineSourceVersion")(), "Unknown");
+}
+
+TEST(Library, TracesWithoutAnEngine) {
+  auto* create_service = Find<TraceService*()>("createTraceService");
+  auto* create = Find<ChatEngine*(const char*, void*)>("createChatEngine");
+  auto* destroy = Find<void(ChatEngine*)>("destroyChatEngine");
+  Receiver first, second;
+  TraceService* service = create_service();
+  EXPECT_EQ(service->StopTrace(), -1) << "not started";
+  EXPECT_TRUE(service->StartTrace(&first, 0xFFFF));
+  EXPECT_TRUE(service->StartTrace(&first, 0xFFFF));
+  service->AddTraceText(1, 1, 0, "before %d engines");
+  ChatEngine* engine = create("{}", nullptr);
+  destroy(engine);
+  destroy(nullptr);
+  service->AddTraceText(1, 1, 0, "after all engines");
+  service->Flush();
+  EXPECT_EQ(first.Count("before %d engines"), 1u);
+  EXPECT_EQ(first.Count("after all engines"), 1u);
+
+  // A service that was replaced must not silence the one after it.
+  TraceService* other = create_service();
+  EXPECT_TRUE(other->StartTrace(&second, 0xFFFF));
+  service->Release();
+  other->AddTraceText(1, 1, 0, "still there");
+  other->Flush();
+  EXPECT_EQ(second.Count("still there"), 1u);
+  EXPECT_EQ(first.Count("still there"), 0u);
+  EXPECT_FALSE(other->StartTraceToFile("/no/such/folder/x.log", 0, 0xFFFF));
+  EXPECT_EQ(other->StopTrace(), 0);
+  EXPECT_EQ(other->StopTrace(), -1);
+  other->Release();
+}
+
+TEST(Library, KeepsTraceLinesWholeWhileFilesRotate) {
+  const fs::path folder = fs::temp_directory_path() / ("trace" + std::to_string(getpid()));
+  fs::create_directory(folder);
+  TraceService* service = Find<TraceService*()>("createTraceService")();
+  // The lines also go to standard error, which the test runner need not see.
+  const int standard_error = dup(2);
+  const int nowhere = open("/dev/null", O_WRONLY);
+  dup2(nowhere, 2);
+  close(nowhere);
+  ASSERT_TRUE(service->StartTraceToFile((folder / "x.log").c_str(), 1 << 20, 0xFFFF));
+  std::vector<std::thread> threads;
+  for (int t = 0; t < 8; ++t) {
+    threads.emplace_back([=] {
+      for (int i = 0; i < 2500; ++i) {
+        if (i % 500 == 0) {
+          auto* engine = Find<ChatEngine*(const char*, void*)>("createChatEngine")("{}", nullptr);
+          engine->setBoolParameter("che.audio.postpone.setmode", true);
+          Find<void(ChatEngine*)>("destroyChatEngine")(engine);
+        }
+        const std::string text =
+            "<" + std::to_string(t) + " " + std::to_string(i) + std::string(80, '.') + ">";
+        service->AddTraceText(1, 1, 0, text.c_str());
+        if (i % 50 == 0) service->Flush();
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  service->Flush();
+  service->Release();
+  dup2(standard_error, 2);
+  close(standard_error);
+
+  const std::regex mine(R"(.*<(\d) (\d+)\.{80}>)");
+  size_t whole = 0;
+  for (const char* name : {"x_1.log", "x.log"}) {
+    std::ifstream file(folder / name);
+    std::string line;
+    for (int header = 0; header < 2; ++header) {
+      ASSERT_TRUE(std::getline(file, line)) << name;
+      EXPECT_EQ(line.find('<'), std::string::npos) << name << ": " << line;
+    }
+    int last[8];
+    std::fill(last, last + 8, -1);
+    while (std::getline(file, line)) {
+      if (line.find('<') == std::string::npos) continue;
+      std::smatch match;
+      ASSERT_TRUE(std::regex_match(line, match, mine)) << "torn: " << line;
+      int thread = std::stoi(match[1]), number = std::stoi(match[2]);
+      EXPECT_GT(number, last[thread]) << "out of order: " << line;
+      last[thread] = number;
+      ++whole;
+    }
+  }
+  EXPECT_GT(whole, 5000u);
+  fs::remove_all(folder);
+}
+
+}  // namespace
+}  // namespace OrvanRTC
