@@ -47,7 +47,8 @@ class HostStatsObserver {
  public:
   virtual int32_t Reserved() { return 0; }
   virtual int32_t OnReceiveStats(uint32_t uid, const AudioReceiveStats* stats) = 0;
-  virtual int32_t OnTwoValues(int32_t first, int32_t second) = 0;
+  // Which of the last seconds, in steps of the recap interval, can be heard again; 1 for each.
+  virtual int32_t OnRecapAvailability(const uint8_t* available, int32_t count) = 0;
   // After every 10 ms that were played of a user.
   virtual int32_t OnPlayout(uint32_t uid, int64_t time_ms, int32_t reserved) = 0;
   virtual int32_t OnVolumes(const UserVolume* volumes, int32_t count, int32_t total) = 0;
