@@ -1,0 +1,30 @@
+// Replaces lost frames, and hides the joints to the good ones.
+#ifndef MODULES_AUDIO_CODING_CODECS_SILK_CONCEALMENT_H_
+#define MODULES_AUDIO_CODING_CODECS_SILK_CONCEALMENT_H_
+
+#include <cstdint>
+
+#include "modules/audio_coding/codecs/silk/decoder_state.h"
+
+namespace OrvanRTC {
+
+// Lost: makes a frame from the last good ones and stores its lag in params. Good: learns from it.
+template <int kMaxFrame>
+void SilkConceal(SilkDecoderStateOf<kMaxFrame>* state, SilkFrameParams* params, int16_t* out,
+                 int length, bool lost);
+
+// Fades a good frame in when it is louder than the concealed one before it.
+void SilkConcealGlue(SilkDecoderCommon* state, int16_t* out, int length);
+
+// Learns the background from good frames without speech, and adds it to concealed frames.
+template <int kMaxFrame>
+void SilkComfortNoise(SilkDecoderStateOf<kMaxFrame>* state, const SilkFrameParams& params,
+                      int16_t* out, int length);
+
+void SilkConcealReset(SilkDecoderCommon* state);
+template <int kMaxFrame>
+void SilkComfortNoiseReset(SilkDecoderStateOf<kMaxFrame>* state);
+
+}  // namespace OrvanRTC
+
+#endif  // MODULES_AUDIO_CODING_CODECS_SILK_CONCEALMENT_H_

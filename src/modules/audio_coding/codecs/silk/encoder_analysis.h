@@ -1,0 +1,42 @@
+// The floating-point stages of a frame's analysis, in the order in which they run. `x` is the frame
+// being coded inside the analysis buffer: one frame of history before it, 5 ms of look-ahead
+// behind.
+#ifndef MODULES_AUDIO_CODING_CODECS_SILK_ENCODER_ANALYSIS_H_
+#define MODULES_AUDIO_CODING_CODECS_SILK_ENCODER_ANALYSIS_H_
+
+#include "modules/audio_coding/codecs/silk/silk_encoder_state.h"
+
+namespace OrvanRTC {
+
+// The previous frame, the current one and the pitch look-ahead of 2 ms.
+inline constexpr int kSilkMaxPitchBuffer = 42 * 24;
+
+// Signal type and pitch lags (pitch_lags.cpp). `residual` receives the whitened signal, one frame
+// of history first.
+void SilkEnc_FindPitchLags(SilkEncoderState* state, SilkFrameControl* control, float* residual,
+                           const float* x);
+
+// How the quantisation noise is to be shaped, and the gains (noise_shape_analysis.cpp).
+// `residual` is that of the frame itself.
+void SilkEnc_NoiseShapeAnalysis(SilkEncoderState* state, SilkFrameControl* control,
+                                const float* residual, const float* x);
+
+// The weighted signal that the quantiser codes (prefilter.cpp).
+void SilkEnc_Prefilter(SilkEncoderState* state, const SilkFrameControl& control, float* weighted,
+                       const float* x);
+
+// Long-term and short-term predictors, quantised (prediction_analysis.cpp). `residual` is that of
+// the frame itself, behind one frame of history.
+void SilkEnc_FindPredCoefs(SilkEncoderState* state, SilkFrameControl* control,
+                           const float* residual);
+void SilkEnc_LtpScaleControl(SilkEncoderState* state, SilkFrameControl* control);
+
+// Quantises the NLSFs and derives both sets of prediction coefficients (nlsf_quantizer.cpp).
+void SilkEnc_ProcessNlsfs(SilkEncoderState* state, SilkFrameControl* control, float* nlsf);
+
+// Fits the gains to what the predictors leave, and quantises them (gain_processing.cpp).
+void SilkEnc_ProcessGains(SilkEncoderState* state, SilkFrameControl* control);
+
+}  // namespace OrvanRTC
+
+#endif  // MODULES_AUDIO_CODING_CODECS_SILK_ENCODER_ANALYSIS_H_

@@ -1,0 +1,244 @@
+#include "modules/audio_device/audio_device_module_impl.h"
+
+#include <utility>
+
+#include "modules/audio_device/audio_device_dummy.h"
+#include "modules/audio_device/os_description.h"
+#include "modules/audio_device/platform_audio_device.h"
+#include "system_wrappers/tick_time.h"
+#include "system_wrappers/trace.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr uint32_t kProcessIntervalMs = 1000;
+constexpr uint32_t kWarningIntervalMs = 5000;
+constexpr uint16_t kMinPlayoutBufferMs = 10;
+constexpr uint16_t kMaxPlayoutBufferMs = 250;
+
+uint32_t NowMs() { return static_cast<uint32_t>(TickTime::NowMs()); }
+
+const char* LayerName(AudioLayer layer) {
+  switch (layer) {
+    case kPlatformDefaultAudio:
+      return "kPlatformDefaultAudio";
+    case kWindowsWaveAudio:
+      return "kWindowsWaveAudio";
+    case kWindowsCoreAudio:
+      return "kWindowsCoreAudio";
+    case kLinuxAlsaAudio:
+      return "kLinuxAlsaAudio";
+    case kDummyAudio:
+      return "kDummyAudio";
+  }
+  return nullptr;
+}
+
+std::shared_ptr<AudioDeviceGeneric> CreateDevice(int32_t id, AudioLayer& layer) {
+  switch (layer) {
+    case kPlatformDefaultAudio:
+    case kWindowsWaveAudio:
+    case kWindowsCoreAudio:
+      return CreatePlatformAudioDevice(id, layer);
+    case kDummyAudio:
+      return std::make_shared<AudioDeviceDummy>();
+    default:
+      return nullptr;
+  }
+}
+
+}  // namespace
+
+AudioDeviceModule* CreateAudioDeviceModule(int32_t id, AudioLayer layer) {
+  const char* const name = LayerName(layer);
+  Trace::Add(name ? kTraceInfo : kTraceWarning, kModuleAudioDevice, id, "output: %s",
+             name ? name : "INVALID");
+  std::shared_ptr<AudioDeviceGeneric> device = CreateDevice(id, layer);
+  if (!device) {
+    Trace::Add(kTraceError, kModuleAudioDevice, id,
+               "unable to create the platform specific audio device implementation");
+    return nullptr;
+  }
+  return new AudioDeviceModuleImpl(id, layer, std::move(device));
+}
+
+AudioDeviceModuleImpl::AudioDeviceModuleImpl(int32_t id, AudioLayer layer,
+                                             std::shared_ptr<AudioDeviceGeneric> platform_device)
+    : id_(id),
+      platform_layer_(layer),
+      platform_device_(std::move(platform_device)),
+      external_device_(AudioDeviceExternal::Create(id)),
+      current_device_(platform_device_.get()),
+      last_process_ms_(NowMs()),
+      // Long enough ago that the first warning is reported at once.
+      last_playout_warning_ms_(last_process_ms_ - kWarningIntervalMs - 1),
+      last_recording_warning_ms_(last_playout_warning_ms_) {
+  Trace::Add(kTraceMemory, kModuleAudioDevice, id_, "%s created",
+             "OrvanRTC::AudioDeviceModuleImpl::AudioDeviceModuleImpl");
+  buffer_->SetId(id);
+  external_device_->AttachAudioBuffer(buffer_);
+  platform_device_->AttachAudioBuffer(buffer_);
+}
+
+AudioDeviceModuleImpl::~AudioDeviceModuleImpl() {
+  Trace::Add(kTraceMemory, kModuleAudioDevice, id_, "%s destroyed",
+             "OrvanRTC::AudioDeviceModuleImpl::~AudioDeviceModuleImpl");
+  platform_device_->Terminate();
+  external_device_->Terminate();
+  // A thread that hangs keeps its device and the buffer, but reaches the engine no more.
+  buffer_->RegisterAudioCallback(nullptr);
+}
+
+int32_t AudioDeviceModuleImpl::AddRef() { return ++references_; }
+
+int32_t AudioDeviceModuleImpl::Release() {
+  const int32_t references = --references_;
+  if (references == 0) delete this;
+  return references;
+}
+
+int32_t AudioDeviceModuleImpl::ChangeId(int32_t id) {
+  id_ = id;
+  return 0;
+}
+
+int32_t AudioDeviceModuleImpl::TimeUntilNextProcess() {
+  return static_cast<int32_t>(last_process_ms_ + kProcessIntervalMs - NowMs());
+}
+
+int32_t AudioDeviceModuleImpl::Process() {
+  last_process_ms_ = NowMs();
+  std::lock_guard guard(*event_lock_);
+  if (device().PlayoutWarning()) {
+    ReportWarning(kPlayoutWarning, "kPlayoutWarning", last_playout_warning_ms_);
+    device().ClearPlayoutWarning();
+  }
+  if (device().PlayoutError()) {
+    ReportError(kPlayoutError, "kPlayoutError");
+    device().ClearPlayoutError();
+  }
+  if (device().RecordingWarning()) {
+    ReportWarning(kRecordingWarning, "kRecordingWarning", last_recording_warning_ms_);
+    device().ClearRecordingWarning();
+  }
+  if (device().RecordingError()) {
+    ReportError(kRecordingError, "kRecordingError");
+    device().ClearRecordingError();
+  }
+  if (device().DeviceChanged()) {
+    if (observer_) {
+      Trace::Add(kTraceError, kModuleAudioDevice, id_, "=> OnDeviceChange()");
+      observer_->OnDeviceChange();
+    }
+    device().ClearDeviceChanged();
+  }
+  int32_t source = 0;
+  if (device().DataSourceChanged(&source) && observer_) {
+    Trace::Add(kTraceError, kModuleAudioDevice, id_, "=> OnDataSourceChange()");
+    observer_->OnDataSourceChange(source);
+  }
+  return 0;
+}
+
+void AudioDeviceModuleImpl::ReportWarning(AudioDeviceWarningCode code, const char* name,
+                                          uint32_t& last_report_ms) {
+  if (!observer_) return;
+  Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "=> OnWarningIsReported(%s)", name);
+  if (last_process_ms_ - last_report_ms <= kWarningIntervalMs) return;
+  last_report_ms = last_process_ms_;
+  observer_->OnWarningIsReported(code);
+}
+
+void AudioDeviceModuleImpl::ReportError(AudioDeviceErrorCode code, const char* name) {
+  if (!observer_) return;
+  Trace::Add(kTraceError, kModuleAudioDevice, id_, "=> OnErrorIsReported(%s)", name);
+  observer_->OnErrorIsReported(code);
+}
+
+int32_t AudioDeviceModuleImpl::ActiveAudioLayer(AudioLayer* layer) const {
+  if (device().ActiveAudioLayer(layer) == -1) return -1;
+  const bool named =
+      *layer == kWindowsWaveAudio || *layer == kWindowsCoreAudio || *layer == kLinuxAlsaAudio;
+  Trace::Add(kTraceInfo, kModuleAudioDevice, id_, "output: %s",
+             named ? LayerName(*layer) : "NOT_SUPPORTED");
+  return 0;
+}
+
+int32_t AudioDeviceModuleImpl::UseExternalDevice(bool use) {
+  if (use == uses_external_device_) return 0;
+  int32_t first_failure = 0;
+  const auto succeeds = [&first_failure](int32_t result) {
+    if (first_failure == 0) first_failure = result;
+    return result == 0;
+  };
+  const bool was_initialized = initialized_;
+  const bool was_playing = Playing();
+  const bool was_recording = Recording();
+  if (was_playing) succeeds(StopPlayout());
+  if (was_recording) succeeds(StopRecording());
+  succeeds(Terminate());
+  initialized_ = false;  // the other device is not, however this one ended
+
+  uses_external_device_ = use;
+  current_device_ = use ? external_device_.get() : platform_device_.get();
+  if (!was_initialized || !succeeds(Init())) return first_failure;
+  if (!use) RestoreSelection();
+  if (was_playing && succeeds(InitPlayout())) succeeds(StartPlayout());
+  if (was_recording && succeeds(InitRecording())) succeeds(StartRecording());
+  return first_failure;
+}
+
+// The platform device forgets its selection when it is terminated.
+void AudioDeviceModuleImpl::RestoreSelection() {
+  const auto restore = [](const Selection& selection, auto select) {
+    if (const auto* id = std::get_if<std::string>(&selection)) {
+      select(id->c_str());
+    } else if (const auto* index = std::get_if<uint16_t>(&selection)) {
+      select(*index);
+    } else {
+      select(std::get<WindowsDeviceType>(selection));
+    }
+  };
+  restore(playout_selection_, [this](auto value) { device().SetPlayoutDevice(value); });
+  restore(recording_selection_, [this](auto value) { device().SetRecordingDevice(value); });
+}
+
+int32_t AudioDeviceModuleImpl::LastError() const { return last_error_; }
+
+int32_t AudioDeviceModuleImpl::RegisterEventObserver(AudioDeviceObserver* observer) {
+  std::lock_guard guard(*event_lock_);
+  observer_ = observer;
+  return 0;
+}
+
+int32_t AudioDeviceModuleImpl::RegisterAudioCallback(AudioTransport* transport) {
+  return buffer_->RegisterAudioCallback(transport);
+}
+
+int32_t AudioDeviceModuleImpl::Init() {
+  if (initialized_) return 0;
+  if (platform_layer_ != kDummyAudio) {
+    const std::string description = OsDescription();
+    if (!description.empty()) {
+      Trace::Add(kTraceInfo, kModuleAudioDevice, id_, "  OS info: %s", description.c_str());
+    }
+  }
+  const int32_t result = device().Init();
+  initialized_ = result == 0;
+  return result == -1 ? kDeviceInitFailed : result;
+}
+
+int32_t AudioDeviceModuleImpl::Terminate() {
+  if (!initialized_) return 0;
+  const int32_t result = device().Terminate();
+  if (result < 0) return result;
+  initialized_ = false;
+  return 0;
+}
+
+bool AudioDeviceModuleImpl::Initialized() const {
+  Trace::Add(kTraceInfo, kModuleAudioDevice, id_, "output: %d", initialized_.load());
+  return initialized_;
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,135 @@
+#include "modules/audio_device/win/core_audio_endpoints.h"
+
+#include <cstring>
+
+#include "system_wrappers/trace.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr char kNotAvailable[] = "<Device not available>";
+
+}  // namespace
+
+bool ComSucceeded(int32_t id, HRESULT result) {
+  if (SUCCEEDED(result)) return true;
+  Trace::Add(kTraceError, kModuleAudioDevice, id, "Core Audio method failed (hr=0x%x)",
+             static_cast<unsigned>(result));
+  Trace::Add(kTraceError, kModuleAudioDevice, id, "Error details: %s", ResultText(result));
+  return false;
+}
+
+std::string WideToDeviceText(const WCHAR* text) {
+  char utf8[kDeviceTextSize];
+  return std::string(utf8, WideToUtf8(text, utf8, sizeof(utf8)));
+}
+
+void CopyDeviceText(const std::string& text, char* out) {
+  std::memset(out, 0, kDeviceTextSize);
+  text.copy(out, kDeviceTextSize - 1);
+}
+
+CoreAudioEndpoints::CoreAudioEndpoints(int32_t id) : id_(id) {
+  ComSucceeded(id_, CoCreateInstance(CLSID_MMDeviceEnumerator, nullptr, CLSCTX_ALL,
+                                     IMMDeviceEnumerator::kId, enumerator_.ReceiveVoid()));
+}
+
+ComPointer<IMMDeviceCollection> CoreAudioEndpoints::Active(EDataFlow flow) const {
+  ComPointer<IMMDeviceCollection> devices;
+  if (enumerator_) {
+    ComSucceeded(id_,
+                 enumerator_->EnumAudioEndpoints(flow, DEVICE_STATE_ACTIVE, devices.Receive()));
+  }
+  return devices;
+}
+
+int32_t CoreAudioEndpoints::Count(EDataFlow flow) const {
+  const ComPointer<IMMDeviceCollection> devices = Active(flow);
+  UINT count = 0;
+  if (!devices || !ComSucceeded(id_, devices->GetCount(&count))) return -1;
+  return static_cast<int32_t>(count);
+}
+
+ComPointer<IMMDevice> CoreAudioEndpoints::ByIndex(EDataFlow flow, UINT index) const {
+  const ComPointer<IMMDeviceCollection> devices = Active(flow);
+  ComPointer<IMMDevice> device;
+  if (devices) ComSucceeded(id_, devices->Item(index, device.Receive()));
+  return device;
+}
+
+int32_t CoreAudioEndpoints::IndexOf(EDataFlow flow, const std::string& endpoint_id) const {
+  const ComPointer<IMMDeviceCollection> devices = Active(flow);
+  UINT count = 0;
+  if (!devices || !ComSucceeded(id_, devices->GetCount(&count))) {
+    Trace::Add(kTraceError, kModuleAudioDevice, id_, "Device collection not valid");
+    return -1;
+  }
+  for (UINT i = 0; i < count; ++i) {
+    ComPointer<IMMDevice> device;
+    std::string text;
+    if (ComSucceeded(id_, devices->Item(i, device.Receive())) && ReadId(*device.get(), &text) &&
+        text == endpoint_id) {
+      return static_cast<int32_t>(i);
+    }
+  }
+  return -1;
+}
+
+ComPointer<IMMDevice> CoreAudioEndpoints::ById(EDataFlow flow,
+                                               const std::string& endpoint_id) const {
+  const int32_t index = IndexOf(flow, endpoint_id);
+  return index < 0 ? ComPointer<IMMDevice>() : ByIndex(flow, static_cast<UINT>(index));
+}
+
+ComPointer<IMMDevice> CoreAudioEndpoints::Default(EDataFlow flow, ERole role) const {
+  ComPointer<IMMDevice> device;
+  if (enumerator_) {
+    ComSucceeded(id_, enumerator_->GetDefaultAudioEndpoint(flow, role, device.Receive()));
+  }
+  return device;
+}
+
+int32_t CoreAudioEndpoints::IndexOfDefault(EDataFlow flow, ERole role) const {
+  const ComPointer<IMMDevice> device = Default(flow, role);
+  std::string endpoint_id;
+  if (!device || !ReadId(*device.get(), &endpoint_id)) return -1;
+  const int32_t index = IndexOf(flow, endpoint_id);
+  if (index < 0) {
+    Trace::Add(kTraceError, kModuleAudioDevice, id_,
+               "Unable to find collection index for default device");
+  }
+  return index;
+}
+
+bool CoreAudioEndpoints::ReadName(IMMDevice& device, std::string* name) const {
+  *name = kNotAvailable;
+  const auto failed = [this](const char* what, HRESULT result) {
+    Trace::Add(kTraceError, kModuleAudioDevice, id_, "%s, hr = 0x%08X", what,
+               static_cast<unsigned>(result));
+    return false;
+  };
+  ComPointer<IPropertyStore> properties;
+  HRESULT result = device.OpenPropertyStore(STGM_READ, properties.Receive());
+  if (FAILED(result)) return failed("IMMDevice::OpenPropertyStore failed", result);
+  PROPVARIANT value;
+  result = properties->GetValue(PKEY_Device_FriendlyName, &value);
+  if (FAILED(result)) return failed("IPropertyStore::GetValue failed", result);
+  const bool is_text = value.vt == VT_LPWSTR;
+  const bool is_empty = value.vt == VT_EMPTY || (is_text && !(value.pwszVal && *value.pwszVal));
+  if (is_text && !is_empty) *name = WideToDeviceText(value.pwszVal);
+  PropVariantClear(&value);
+  if (is_empty) return failed("IPropertyStore::GetValue returned no value", E_FAIL);
+  if (!is_text) return failed("IPropertyStore::GetValue returned unexpected type", E_UNEXPECTED);
+  return true;
+}
+
+bool CoreAudioEndpoints::ReadId(IMMDevice& device, std::string* endpoint_id) const {
+  *endpoint_id = kNotAvailable;
+  WCHAR* text = nullptr;
+  if (!ComSucceeded(id_, device.GetId(&text))) return false;
+  *endpoint_id = WideToDeviceText(text);
+  CoTaskMemFree(text);
+  return true;
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,102 @@
+#include "modules/audio_device/win/core_audio_stream.h"
+
+#include "system_wrappers/trace.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr uint32_t kStartTimeoutMs = 1000;
+constexpr int kRates[] = {48000, 44100, 16000, 96000, 32000, 8000};
+
+void TraceNoFormat(int32_t id, const WAVEFORMATEX* closest) {
+  Trace::Add(kTraceError, kModuleAudioDevice, id, "IAudioClient::Initialize() failed:");
+  if (closest) {
+    Trace::Add(kTraceError, kModuleAudioDevice, id,
+               "closest mix format: #channels=%d, samples/sec=%d, bits/sample=%d",
+               closest->nChannels, static_cast<int>(closest->nSamplesPerSec),
+               closest->wBitsPerSample);
+  } else {
+    Trace::Add(kTraceError, kModuleAudioDevice, id, "no format suggested");
+  }
+}
+
+}  // namespace
+
+ComPointer<IAudioClient> OpenCoreAudioClient(int32_t id, IMMDevice& endpoint, DWORD flags,
+                                             REFERENCE_TIME buffer_at_44100_hz,
+                                             const std::array<int, 2>& channel_priority,
+                                             CoreAudioFormat* format) {
+  ComPointer<IAudioClient> client;
+  if (!ComSucceeded(id, endpoint.Activate(IAudioClient::kId, CLSCTX_ALL, nullptr,
+                                          client.ReceiveVoid()))) {
+    return {};
+  }
+  std::unique_ptr<WAVEFORMATEX, decltype(&CoTaskMemFree)> closest(nullptr, CoTaskMemFree);
+  for (const int rate : kRates) {
+    for (const int channels : channel_priority) {
+      const WAVEFORMATEX candidate = Pcm16Format(rate, channels);
+      WAVEFORMATEX* suggested = nullptr;
+      const HRESULT supported =
+          client->IsFormatSupported(AUDCLNT_SHAREMODE_SHARED, &candidate, &suggested);
+      if (suggested) closest.reset(suggested);
+      if (supported != S_OK) continue;
+      const REFERENCE_TIME duration = rate == 44100 ? buffer_at_44100_hz : 0;
+      const HRESULT result = client->Initialize(AUDCLNT_SHAREMODE_SHARED, flags, duration, 0,
+                                                &candidate, nullptr);
+      if (FAILED(result)) {
+        TraceNoFormat(id, closest.get());
+        ComSucceeded(id, result);
+        return {};
+      }
+      *format = {static_cast<uint32_t>(rate), static_cast<uint32_t>(channels)};
+      return client;
+    }
+  }
+  TraceNoFormat(id, closest.get());
+  return {};
+}
+
+bool CoreAudioStream::RunOnce(void* stream) {
+  auto* self = static_cast<CoreAudioStream*>(stream);
+  self->Run();
+  self->running_ = false;
+  self->started_->Set();  // whoever still waits for the start need not wait any longer
+  return false;
+}
+
+void CoreAudioStream::ReportStarted() {
+  running_ = true;
+  started_->Set();
+}
+
+bool CoreAudioStream::StoppedMeanwhile(const char* side) const {
+  if (given_up_) {
+    Trace::Add(kTraceFatal, kModuleAudioDevice, id_,
+               "%s state has been modified during unlocked period", side);
+  }
+  return stopping_;
+}
+
+bool CoreAudioStream::Start() {
+  thread_ = ThreadWrapper::Create(RunOnce, shared_from_this(), kRealtimePriority, ThreadName());
+  uint32_t thread_id = 0;
+  if (!thread_->Start(thread_id)) {
+    thread_.reset();
+    return false;
+  }
+  if (started_->Wait(kStartTimeoutMs) == kEventSignaled && running_) return true;
+  stopping_ = true;
+  wake_up_->Set();
+  return false;
+}
+
+bool CoreAudioStream::Stop() {
+  stopping_ = true;
+  wake_up_->Set();
+  if (!thread_ || thread_->Stop()) return true;
+  given_up_ = true;
+  Trace::Add(kTraceError, kModuleAudioDevice, id_, "failed to close down %s", ThreadName());
+  return false;
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,82 @@
+// One run of a Core Audio stream: an initialised client, and the thread that moves its sound.
+#ifndef MODULES_AUDIO_DEVICE_WIN_CORE_AUDIO_STREAM_H_
+#define MODULES_AUDIO_DEVICE_WIN_CORE_AUDIO_STREAM_H_
+
+#include <array>
+#include <atomic>
+#include <memory>
+
+#include "modules/audio_device/audio_device_buffer.h"
+#include "modules/audio_device/win/core_audio_endpoints.h"
+#include "system_wrappers/event_wrapper.h"
+#include "system_wrappers/thread_wrapper.h"
+
+namespace OrvanRTC {
+
+// What the threads measure and report. Outlives every stream that uses it.
+struct CoreAudioStatus {
+  std::atomic<int32_t> playout_delay_ms = 0;
+  std::atomic<int32_t> recording_delay_ms = 0;
+  // Counter time that playout spent in its callbacks since the last recorded block.
+  std::atomic<int64_t> playout_time = 0;
+  std::atomic<float> cpu_load = 0;  // share of real time
+  std::atomic<bool> playout_error = false;
+  std::atomic<bool> recording_error = false;
+};
+
+// What a client was opened with.
+struct CoreAudioFormat {
+  uint32_t rate = 0;
+  uint32_t channels = 0;
+  uint32_t BlockFrames() const { return rate / 100; }
+  uint32_t FrameBytes() const { return channels * 2; }
+};
+
+// Opens a client with the first format that the endpoint supports exactly: the usual rates, best
+// first, with the preferred channel counts. Null, traced, when there is none.
+ComPointer<IAudioClient> OpenCoreAudioClient(int32_t id, IMMDevice& endpoint, DWORD flags,
+                                             REFERENCE_TIME buffer_at_44100_hz,
+                                             const std::array<int, 2>& channel_priority,
+                                             CoreAudioFormat* format);
+
+// The thread holds a reference to its stream, and the stream everything that the thread uses: one
+// that hangs in a driver does no harm when the device has let go of it.
+class CoreAudioStream : public std::enable_shared_from_this<CoreAudioStream> {
+ public:
+  virtual ~CoreAudioStream() = default;
+
+  // False when the thread does not run within a second. It is told to end then, and Stop tells
+  // whether it did.
+  bool Start();
+  // False when it does not end within two seconds. True also when it never ran.
+  bool Stop();
+  virtual const char* ThreadName() const = 0;
+
+ protected:
+  explicit CoreAudioStream(int32_t id) : id_(id) {}
+
+  // The thread's body.
+  virtual void Run() = 0;
+  void ReportStarted();
+  bool stopping() const { return stopping_; }
+  // The second look after each call into the engine: a stop may have come meanwhile, and may even
+  // have given up on this thread.
+  bool StoppedMeanwhile(const char* side) const;
+
+  const int32_t id_;
+  // Set when there is sound to move, or when the thread is to end: look at stopping() first.
+  const std::unique_ptr<EventWrapper> wake_up_ = EventWrapper::Create();
+
+ private:
+  static bool RunOnce(void* stream);
+
+  const std::unique_ptr<EventWrapper> started_ = EventWrapper::Create();
+  std::atomic<bool> running_ = false;
+  std::atomic<bool> stopping_ = false;
+  std::atomic<bool> given_up_ = false;
+  std::unique_ptr<ThreadWrapper> thread_;
+};
+
+}  // namespace OrvanRTC
+
+#endif  // MODULES_AUDIO_DEVICE_WIN_CORE_AUDIO_STREAM_H_

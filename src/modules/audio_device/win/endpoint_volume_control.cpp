@@ -1,0 +1,56 @@
+#include "modules/audio_device/win/endpoint_volume_control.h"
+
+#include <algorithm>
+
+#include "common_audio/numbers.h"
+
+namespace OrvanRTC {
+
+bool EndpointVolumeControl::Create(EDataFlow flow) {
+  flow_ = flow;
+  endpoints_.emplace(id_);
+  if (endpoints_->Count(flow) >= 0) return true;
+  endpoints_.reset();
+  return false;
+}
+
+int32_t EndpointVolumeControl::DefaultEndpointIndex(ERole role) const {
+  return endpoints_ ? endpoints_->IndexOfDefault(flow_, role) : -1;
+}
+
+bool EndpointVolumeControl::Select(int32_t index) {
+  endpoint_.Release();
+  if (!endpoints_ || index < 0) return false;
+  endpoint_ = endpoints_->ByIndex(flow_, static_cast<UINT>(index));
+  return static_cast<bool>(endpoint_);
+}
+
+// A range without extent would divide by zero on one scale and set nothing on the other.
+bool EndpointVolumeControl::OpenRange(Range* range) const {
+  float step_db = 0;
+  return endpoint_ &&
+         ComSucceeded(id_, endpoint_->Activate(IAudioEndpointVolume::kId, CLSCTX_ALL, nullptr,
+                                               range->volume.ReceiveVoid())) &&
+         ComSucceeded(id_, range->volume->GetVolumeRange(&range->minimum_db, &range->maximum_db,
+                                                         &step_db)) &&
+         range->maximum_db > range->minimum_db;
+}
+
+int32_t EndpointVolumeControl::GetVolume() const {
+  if (!endpoint_) return 0;
+  Range range;
+  float db = 0;
+  if (!OpenRange(&range) || !ComSucceeded(id_, range.volume->GetMasterVolumeLevel(&db))) return -1;
+  const double part = (db - range.minimum_db) / (range.maximum_db - range.minimum_db);
+  return FloatToInt32(part * 254.999);
+}
+
+bool EndpointVolumeControl::SetVolume(uint32_t value) const {
+  Range range;
+  if (!OpenRange(&range)) return false;
+  const double part = std::min(value, 255u) / 255.001;
+  const double db = (range.maximum_db - range.minimum_db) * part + range.minimum_db;
+  return ComSucceeded(id_, range.volume->SetMasterVolumeLevel(static_cast<float>(db), nullptr));
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,39 @@
+// The master volume of a direction's endpoint on a scale of 0 to 255. Made for one reading or one
+// setting: Create, Select(DefaultEndpointIndex(eConsole)), then GetVolume or SetVolume.
+#ifndef MODULES_AUDIO_DEVICE_WIN_ENDPOINT_VOLUME_CONTROL_H_
+#define MODULES_AUDIO_DEVICE_WIN_ENDPOINT_VOLUME_CONTROL_H_
+
+#include <optional>
+
+#include "modules/audio_device/win/core_audio_endpoints.h"
+
+namespace OrvanRTC {
+
+class EndpointVolumeControl {
+ public:
+  explicit EndpointVolumeControl(int32_t id) : id_(id) {}
+
+  bool Create(EDataFlow flow);
+  int32_t DefaultEndpointIndex(ERole role) const;  // -1: none
+  bool Select(int32_t index);
+
+  int32_t GetVolume() const;            // 0 to 254; -1 when it cannot be read
+  bool SetVolume(uint32_t value) const;  // more than 255 counts as 255
+
+ private:
+  struct Range {
+    ComPointer<IAudioEndpointVolume> volume;
+    float minimum_db = 0;
+    float maximum_db = 0;
+  };
+  bool OpenRange(Range* range) const;
+
+  const int32_t id_;
+  EDataFlow flow_ = eRender;
+  std::optional<CoreAudioEndpoints> endpoints_;
+  ComPointer<IMMDevice> endpoint_;
+};
+
+}  // namespace OrvanRTC
+
+#endif  // MODULES_AUDIO_DEVICE_WIN_ENDPOINT_VOLUME_CONTROL_H_

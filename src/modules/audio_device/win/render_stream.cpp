@@ -1,0 +1,147 @@
+#include "modules/audio_device/win/render_stream.h"
+
+#include <cmath>
+#include <utility>
+
+#include "modules/audio_device/win/sound_thread.h"
+#include "system_wrappers/sleep.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr uint32_t kEventTimeoutMs = 500;
+constexpr REFERENCE_TIME kBufferAt44100Hz = 300000;  // 30 ms; elsewhere the system's least
+
+}  // namespace
+
+RenderStream::RenderStream(int32_t id, std::shared_ptr<AudioDeviceBuffer> buffer,
+                           std::shared_ptr<CoreAudioStatus> status)
+    : CoreAudioStream(id), buffer_(std::move(buffer)), status_(std::move(status)) {}
+
+std::shared_ptr<RenderStream> RenderStream::Open(int32_t id, IMMDevice& endpoint,
+                                                 const std::array<int, 2>& channel_priority,
+                                                 std::shared_ptr<AudioDeviceBuffer> buffer,
+                                                 std::shared_ptr<CoreAudioStatus> status) {
+  std::shared_ptr<RenderStream> stream(
+      new RenderStream(id, std::move(buffer), std::move(status)));
+  stream->client_ = OpenCoreAudioClient(id, endpoint, AUDCLNT_STREAMFLAGS_EVENTCALLBACK, kBufferAt44100Hz,
+                                        channel_priority, &stream->format_);
+  if (!stream->client_ ||
+      !ComSucceeded(id, stream->client_->SetEventHandle(stream->wake_up_.get())) ||
+      !ComSucceeded(id, stream->client_->GetService(IAudioRenderClient::kId,
+                                                    stream->service_.ReceiveVoid()))) {
+    return nullptr;
+  }
+  return stream;
+}
+
+void RenderStream::Run() {
+  const ComApartment apartment;
+  if (!apartment.joined()) {
+    Trace::Add(kTraceError, kModuleAudioDevice, id_, "failed to initialize COM in render thread");
+    return;
+  }
+  const ProAudioTask task(id_, "render", "play");
+  if (!buffer_) return;
+  const bool ended_well = Prepare() && Loop();
+  if (ended_well) {  // what is queued shall still be heard
+    SleepMs((buffer_frames_ * 1000 + format_.rate / 2) / format_.rate);
+  }
+  ComSucceeded(id_, client_->Stop());
+  if (stopping()) return;
+  ComSucceeded(id_, client_->Reset());
+  status_->playout_error = true;
+  Trace::Add(kTraceError, kModulePlatform, id_,
+             "kPlayoutError message posted: rendering thread has ended pre-maturely");
+}
+
+// Fills the buffer with silence, so that the first events ask for whole blocks.
+bool RenderStream::Prepare() {
+  REFERENCE_TIME latency = 0;
+  REFERENCE_TIME period = 0;
+  BYTE* data = nullptr;
+  if (!ComSucceeded(id_, client_->GetBufferSize(&buffer_frames_)) ||
+      !ComSucceeded(id_, client_->GetStreamLatency(&latency)) ||
+      !ComSucceeded(id_, client_->GetDevicePeriod(&period, nullptr)) ||
+      !ComSucceeded(id_, service_->GetBuffer(buffer_frames_, &data)) ||
+      !ComSucceeded(id_, service_->ReleaseBuffer(buffer_frames_, AUDCLNT_BUFFERFLAGS_SILENT))) {
+    return false;
+  }
+  written_ = buffer_frames_;
+  status_->playout_delay_ms = static_cast<int32_t>(10 * (buffer_frames_ / format_.BlockFrames()) +
+                                                   (latency + period) / 10000);
+  if (FAILED(client_->GetService(IAudioClock::kId, clock_.ReceiveVoid()))) {
+    Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
+               "failed to get IAudioClock interface from the IAudioClient");
+  }
+  if (!ComSucceeded(id_, client_->Start())) return false;
+  ReportStarted();
+  return true;
+}
+
+// True after a stop, false after a failure.
+bool RenderStream::Loop() {
+  while (true) {
+    const EventResult result = wake_up_->Wait(kEventTimeoutMs);
+    if (stopping()) return true;
+    if (result != kEventSignaled) {
+      Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "%s",
+                 result == kEventTimeout ? "render event timed out after 0.5 seconds"
+                                         : "unknown wait termination on render side");
+      return false;
+    }
+    if (!Fill()) return stopping();
+  }
+}
+
+bool RenderStream::Fill() {
+  while (true) {
+    UINT32 queued = 0;
+    if (!ComSucceeded(id_, client_->GetCurrentPadding(&queued))) return false;
+    const UINT32 blocks = (buffer_frames_ - queued) / format_.BlockFrames();
+    if (blocks == 0) return true;
+    for (UINT32 i = 0; i < blocks; ++i) {
+      if (!PlayBlock()) return false;
+    }
+    MeasureDelay();
+  }
+}
+
+bool RenderStream::PlayBlock() {
+  const UINT32 frames = format_.BlockFrames();
+  BYTE* data = nullptr;
+  if (!ComSucceeded(id_, service_->GetBuffer(frames, &data))) return false;
+  int64_t start = 0;
+  int64_t end = 0;
+  QueryPerformanceCounter(&start);
+  const int32_t received = buffer_->RequestPlayoutData(frames);
+  if (StoppedMeanwhile("output")) {
+    service_->ReleaseBuffer(0, 0);
+    return false;
+  }
+  if (received == -1) {
+    Trace::Add(kTraceFatal, kModuleAudioDevice, id_, "failed to read data from render client");
+    service_->ReleaseBuffer(0, 0);
+    return false;
+  }
+  buffer_->GetPlayoutData(data);
+  QueryPerformanceCounter(&end);
+  status_->playout_time += end - start;
+  if (!ComSucceeded(id_, service_->ReleaseBuffer(frames, 0))) return false;
+  written_ += frames;
+  return true;
+}
+
+void RenderStream::MeasureDelay() {
+  UINT64 position = 0;
+  UINT64 frequency = 0;
+  if (!clock_ || FAILED(clock_->GetPosition(&position, nullptr)) ||
+      FAILED(clock_->GetFrequency(&frequency)) || frequency == 0) {
+    return;
+  }
+  const double written_s = static_cast<double>(written_) / format_.rate;
+  const double played_s = static_cast<double>(position) / static_cast<double>(frequency);
+  status_->playout_delay_ms = static_cast<int32_t>(std::lround((written_s - played_s) * 1000));
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,21 @@
+#include "system_wrappers/check.h"
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "system_wrappers/trace.h"
+
+namespace OrvanRTC {
+
+void FatalErrorMessage(const char* file, int line, const char* condition) {
+  Trace::Add(kTraceError, kModulePlatform, -1, "# Fatal error in %s, line %d, Check failed: %s",
+             file, line, condition);
+  std::fflush(stdout);
+  std::fflush(stderr);
+  std::fprintf(stderr, "\n\n#\n# Fatal error in %s, line %d\n# Check failed: %s\n# \n#\n", file,
+               line, condition);
+  std::fflush(stderr);
+  std::abort();
+}
+
+}  // namespace OrvanRTC
