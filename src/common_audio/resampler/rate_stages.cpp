@@ -1,5 +1,9 @@
 #include "common_audio/resampler/rate_stages.h"
 
+#if defined(__SSE2__)
+#include <emmintrin.h>
+#endif
+
 #include <type_traits>
 
 #include "common_audio/numbers.h"
@@ -9,54 +13,69 @@ namespace {
 
 // --- By two --------------------------------------------------------------------------------------
 
-constexpr int32_t kBranchA[3] = {3050, 9368, 15063};  // Q15, as all coefficients here
-constexpr int32_t kBranchB[3] = {821, 6110, 12382};
+// Two values that go through the same operations side by side, in the elements 0 and 2; the other
+// elements hold whatever comes out.
+using Pair = int32_t __attribute__((vector_size(16)));
 
-int32_t ToQ15(int16_t value) { return value * 32768 + 16384; }
-int32_t ToQ15(int32_t value) { return value; }
+Pair MakePair(int32_t a, int32_t b) { return Pair{a, 0, b, 0}; }
 
-// Towards zero; a negative exact multiple comes out one too high.
-int32_t Shift14(int32_t value) {
-  const int32_t shifted = value >> 14;
-  return shifted < 0 ? shifted + 1 : shifted;
+Pair Multiply(Pair a, Pair b) {
+#if defined(__SSE2__)
+  // The low halves of the unsigned products are those of the signed ones.
+  return reinterpret_cast<Pair>(
+      _mm_mul_epu32(reinterpret_cast<__m128i>(a), reinterpret_cast<__m128i>(b)));
+#else
+  return a * b;
+#endif
 }
 
-// Three first-order all-pass sections. Holds its four state words in registers during a block.
-class Cascade {
- public:
-  Cascade(const int32_t (&coefficients)[3], int32_t* state)
-      : coefficients_(coefficients),
-        state_(state),
-        s0_(state[0]),
-        s1_(state[1]),
-        s2_(state[2]),
-        s3_(state[3]) {}
-  ~Cascade() {
-    state_[0] = s0_;
-    state_[1] = s1_;
-    state_[2] = s2_;
-    state_[3] = s3_;
-  }
-  Cascade(const Cascade&) = delete;
-  Cascade& operator=(const Cascade&) = delete;
+// Towards zero; a negative exact multiple comes out one too high.
+Pair Shift14(Pair value) {
+  const Pair shifted = value >> 14;
+  return shifted - (shifted < 0);  // a true comparison is -1
+}
 
-  int32_t Next(int32_t value) {
-    const int32_t first = s0_ + ((value - s1_ + 8192) >> 14) * coefficients_[0];
-    s0_ = value;
-    const int32_t second = s1_ + Shift14(first - s2_) * coefficients_[1];
-    s1_ = first;
-    s3_ = s2_ + Shift14(second - s3_) * coefficients_[2];
-    s2_ = second;
-    return s3_;
+// The two branches of three first-order all-pass sections each. State: the four words of branch A,
+// then those of branch B.
+class Branches {
+ public:
+  explicit Branches(int32_t* state) : state_(state) {
+    for (int i = 0; i < 4; ++i) words_[i] = MakePair(state[i], state[4 + i]);
+  }
+  ~Branches() {
+    for (int i = 0; i < 4; ++i) {
+      state_[i] = words_[i][0];
+      state_[4 + i] = words_[i][2];
+    }
+  }
+  Branches(const Branches&) = delete;
+  Branches& operator=(const Branches&) = delete;
+
+  // Of an input for branch A and one for branch B.
+  Pair Next(Pair value) {
+    // Q15
+    constexpr Pair kCoefficients[3] = {{3050, 0, 821, 0}, {9368, 0, 6110, 0}, {15063, 0, 12382, 0}};
+    const Pair first = words_[0] + Multiply((value - words_[1] + 8192) >> 14, kCoefficients[0]);
+    words_[0] = value;
+    const Pair second = words_[1] + Multiply(Shift14(first - words_[2]), kCoefficients[1]);
+    words_[1] = first;
+    words_[3] = words_[2] + Multiply(Shift14(second - words_[3]), kCoefficients[2]);
+    words_[2] = second;
+    return words_[3];
+  }
+
+  int32_t NextMean(Pair value) {
+    const Pair halves = Next(value) >> 1;
+    return halves[0] + halves[2];
   }
 
  private:
-  const int32_t (&coefficients_)[3];
   int32_t* const state_;
-  int32_t s0_, s1_, s2_, s3_;
+  Pair words_[4];
 };
 
-int32_t Mean(int32_t a, int32_t b) { return (a >> 1) + (b >> 1); }
+Pair ToQ15(const int16_t* a, const int16_t* b) { return (MakePair(*a, *b) << 15) + 16384; }
+Pair ToQ15(const int32_t* a, const int32_t* b) { return MakePair(*a, *b); }
 
 template <typename Out>
 Out FromQ15(int32_t value) {
@@ -66,29 +85,26 @@ Out FromQ15(int32_t value) {
 
 template <typename In>
 void LowPassAny(const In* in, int length, int32_t* out, int32_t* state) {
-  // The odd input before this block; the last cascade keeps its last input there.
+  // For the even outputs the odd inputs come one late; word 12 holds the last one of the block
+  // before.
+  Branches for_even(state);
+  Branches for_odd(state + 8);
   int32_t previous_odd = state[12];
-  Cascade late_odd(kBranchA, state);
-  Cascade early_even(kBranchB, state + 4);
-  Cascade late_even(kBranchA, state + 8);
-  Cascade early_odd(kBranchB, state + 12);
-  for (int i = 0; i < length / 2; ++i) {
-    const int32_t even = ToQ15(in[2 * i]);
-    const int32_t odd = ToQ15(in[2 * i + 1]);
-    out[2 * i] = Mean(late_odd.Next(previous_odd), early_even.Next(even)) >> 15;
-    out[2 * i + 1] = Mean(late_even.Next(even), early_odd.Next(odd)) >> 15;
-    previous_odd = odd;
+  for (int i = 0; i < length; i += 2) {
+    const Pair inputs = ToQ15(in + i, in + i + 1);
+    out[i] = for_even.NextMean(MakePair(previous_odd, inputs[0])) >> 15;
+    out[i + 1] = for_odd.NextMean(inputs) >> 15;
+    previous_odd = inputs[2];
   }
 }
 
 template <typename In, typename Out>
 void UpBy2Any(const In* in, int length, Out* out, int32_t* state) {
-  Cascade even(kBranchB, state);
-  Cascade odd(kBranchA, state + 4);
+  Branches branches(state);
   for (int i = 0; i < length; ++i) {
-    const int32_t value = ToQ15(in[i]);
-    out[2 * i] = FromQ15<Out>(even.Next(value));
-    out[2 * i + 1] = FromQ15<Out>(odd.Next(value));
+    const Pair outputs = branches.Next(ToQ15(in + i, in + i));
+    out[2 * i] = FromQ15<Out>(outputs[2]);
+    out[2 * i + 1] = FromQ15<Out>(outputs[0]);
   }
 }
 
@@ -152,18 +168,16 @@ void From32To22Any(const int32_t* in, int blocks, Out* out, Finish finish) {
 }  // namespace
 
 void DownBy2(const int16_t* in, int length, int32_t* out, int32_t* state) {
-  Cascade even(kBranchA, state);
-  Cascade odd(kBranchB, state + 4);
+  Branches branches(state);
   for (int i = 0; i < length / 2; ++i) {
-    out[i] = Mean(even.Next(ToQ15(in[2 * i])), odd.Next(ToQ15(in[2 * i + 1])));
+    out[i] = branches.NextMean(ToQ15(in + 2 * i, in + 2 * i + 1));
   }
 }
 
 void DownBy2(const int32_t* in, int length, int16_t* out, int32_t* state) {
-  Cascade even(kBranchA, state);
-  Cascade odd(kBranchB, state + 4);
+  Branches branches(state);
   for (int i = 0; i < length / 2; ++i) {
-    out[i] = FromQ15<int16_t>(Mean(even.Next(in[2 * i]), odd.Next(in[2 * i + 1])));
+    out[i] = FromQ15<int16_t>(branches.NextMean(ToQ15(in + 2 * i, in + 2 * i + 1)));
   }
 }
 

@@ -35,13 +35,6 @@ int32_t NegatedQuotient(int32_t num, HiLow den) {
   return num > 0 ? -quotient : quotient;
 }
 
-int ScalingOf(int32_t largest, int times) {
-  if (largest <= 0) return 0;
-  const int bits = SplGetSizeInBits(static_cast<uint32_t>(times));
-  const int headroom = NormShiftW32(largest * largest);
-  return headroom > bits ? 0 : bits - headroom;
-}
-
 }  // namespace
 
 namespace portable {
@@ -62,7 +55,11 @@ int32_t SplDotProductScaled(const int16_t* a, const int16_t* b, int length, int 
 }
 
 int SplGetScalingSquare(const int16_t* vector, int length, int times) {
-  return ScalingOf(SplMaxAbsW16(vector, length), times);
+  const int largest = SplMaxAbsW16(vector, length);
+  if (largest <= 0) return 0;
+  const int bits = SplGetSizeInBits(static_cast<uint32_t>(times));
+  const int headroom = NormShiftW32(largest * largest);
+  return headroom > bits ? 0 : bits - headroom;
 }
 
 int32_t SplEnergy(const int16_t* vector, int length, int* shift) {

@@ -59,27 +59,28 @@ void SwapValues(int16_t* data, int i, int j) {
   std::swap(data[2 * i + 1], data[2 * j + 1]);
 }
 
-struct Complex {
-  int32_t re;
-  int32_t im;
-};
-
-// Runs one stage of butterflies over 2^stages values. Combine takes the first value, the second one
-// multiplied by its twiddle factor (Q15 products, unrounded), and writes sum and difference.
+// Runs one stage of butterflies over 2^stages values. Combine takes a part of the first value, the
+// same part of the second and that of the second times its twiddle factor (Q15 products,
+// unrounded); it leaves their sum and their difference.
 template <typename Combine>
 void RunStage(int16_t* data, int stages, int stage, int twiddle_sign, Combine combine) {
   const int half = 1 << stage;
   const int size = 1 << stages;
+  int16_t twiddles_re[kMaxFftSize / 2];
+  int16_t twiddles_im[kMaxFftSize / 2];
   for (int m = 0; m < half; ++m) {
     const int angle = m << (kSplMaxFftOrder - 1 - stage);
-    const int32_t wr = kSineTable[angle + kMaxFftSize / 4];
-    const int32_t wi = twiddle_sign * kSineTable[angle];
-    for (int i = m; i < size; i += 2 * half) {
-      int16_t* first = data + 2 * i;
-      int16_t* second = data + 2 * (i + half);
-      const Complex turned = {wr * second[0] - wi * second[1], wr * second[1] + wi * second[0]};
-      combine(first[0], second[0], turned.re);
-      combine(first[1], second[1], turned.im);
+    twiddles_re[m] = kSineTable[angle + kMaxFftSize / 4];
+    twiddles_im[m] = static_cast<int16_t>(twiddle_sign * kSineTable[angle]);
+  }
+  for (int begin = 0; begin < size; begin += 2 * half) {
+    int16_t* __restrict first = data + 2 * begin;
+    int16_t* __restrict second = first + 2 * half;
+    for (int m = 0; m < half; ++m) {
+      const int32_t re = second[2 * m], im = second[2 * m + 1];
+      const int32_t wr = twiddles_re[m], wi = twiddles_im[m];
+      combine(first[2 * m], second[2 * m], wr * re - wi * im);
+      combine(first[2 * m + 1], second[2 * m + 1], wr * im + wi * re);
     }
   }
 }

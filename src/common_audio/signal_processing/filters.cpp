@@ -35,10 +35,16 @@ void SaveState(const int16_t* out, int length, int16_t* state, int state_length)
 }  // namespace
 
 void SplFilterMAQ12(const int16_t* in, int16_t* out, const int16_t* b, int b_length, int length) {
-  for (int i = 0; i < length; ++i) {
-    int32_t sum = 0;
-    for (int j = 0; j < b_length; ++j) sum += b[j] * in[i - j];
-    out[i] = RoundQ12(sum);
+  // Tap by tap over many outputs, which the compiler turns into vector instructions.
+  constexpr int kBlock = 64;
+  for (int begin = 0; begin < length; begin += kBlock) {
+    const int count = std::min(kBlock, length - begin);
+    int32_t sums[kBlock] = {};
+    for (int j = 0; j < b_length; ++j) {
+      const int16_t* samples = in + begin - j;
+      for (int i = 0; i < count; ++i) sums[i] += b[j] * samples[i];
+    }
+    for (int i = 0; i < count; ++i) out[begin + i] = RoundQ12(sums[i]);
   }
 }
 

@@ -1,0 +1,342 @@
+// The facade's life, calls and device tests, and what goes between engine and host.
+#include <algorithm>
+
+#include "chat_engine/audio/audio_facade_impl.h"
+#include "chat_engine/engine_parts.h"
+#include "chat_engine/statistics_block.h"
+#include "engine_profile/engine_profile.h"
+#include "system_wrappers/trace.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr int32_t kReceiveOnlyMode = 6;
+constexpr int32_t kMostVolumes = 10;
+
+void Log(TraceLevel level, const char* text) {
+  Trace::Add(level, kModuleChatEngine, -1, "%s", text);
+}
+
+template <typename Interface>
+void Drop(Interface*& pointer) {
+  if (pointer) pointer->Release();
+  pointer = nullptr;
+}
+
+}  // namespace
+
+AudioFacadeControl* CreateAudioFacade(HostEventHandler* context) {
+  return new (std::nothrow) AudioFacadeImpl(context);
+}
+
+bool AudioFacadeImpl::TakeInterfaces() {
+  base_ = ChEBase::GetInterface(engine_);
+  codec_ = ChECodec::GetInterface(engine_);
+  processing_ = ChEAudioProcessing::GetInterface(engine_);
+  volume_ = ChEVolumeControl::GetInterface(engine_);
+  hardware_ = ChEHardware::GetInterface(engine_);
+  network_ = ChENetwork::GetInterface(engine_);
+  video_sync_ = ChEVideoSync::GetInterface(engine_);
+  return base_ && codec_ && processing_ && volume_ && hardware_ && network_ && video_sync_;
+}
+
+void AudioFacadeImpl::DropEngine() {
+  Drop(codec_);
+  Drop(processing_);
+  Drop(volume_);
+  Drop(hardware_);
+  Drop(network_);
+  Drop(video_sync_);
+  Drop(base_);
+  AudioEngine::Delete(engine_);
+}
+
+int32_t AudioFacadeImpl::init() {
+  std::lock_guard<std::recursive_mutex> guard(call_lock_);
+  if (engine_) return 0;
+  engine_ = AudioEngine::Create();
+  if (!engine_) return -1;
+  if (!TakeInterfaces()) {
+    DropEngine();
+    return -1;
+  }
+  selectApplicationMode();
+  const std::string codec = ProfileString("codec", "DRIM");
+  setCodecByName(codec.c_str());
+  base_->registerJitterStatisticsCallBack(this);
+  base_->RegisterAudioEngineObserver(this);
+  if (base_->Init(stereo_recording_) != 0) return -1;
+  ReadProcessingSwitches();
+  return 0;
+}
+
+// They reach the engine when a call starts.
+void AudioFacadeImpl::ReadProcessingSwitches() {
+  const int32_t mode = ProfileInt("aecMode", -1);
+  if (mode >= 0 && mode <= 5) {
+    ec_mode_ = mode;
+  } else if (ProfileBool("aecOn", true)) {
+    ec_mode_ = 3;
+  }
+  if (ProfileBool("nsOn", true)) ns_on_ = true;
+  if (ProfileBool("agcOn", true)) agc_on_ = true;
+  if (ProfileBool("bssOn", false)) bss_on_ = true;
+  agc_gain_db_ = ProfileInt("agcGain", 9);
+  static constexpr const char* kModes[] = {"Unchanged", "Default", "Conference", "C", "S", "N"};
+  Trace::Add(kTraceDebugInfo, kModuleChatEngine, -1, "Init module: codec %s, NS %s, AEC %s, AGC %s",
+             ProfileString("codec", "DRIM").c_str(), ns_on_ ? "on" : "off", kModes[ec_mode_],
+             agc_on_ ? "on" : "off");
+}
+
+int32_t AudioFacadeImpl::terminate() {
+  std::lock_guard<std::recursive_mutex> guard(call_lock_);
+  if (!engine_) return 0;
+  stopCall();
+  EndTest();
+  base_->Terminate();
+  base_->DeRegisterAudioEngineObserver();
+  base_->deRegisterJitterStatisticsCallBack();
+  DropEngine();
+  // Everything but the host's objects begins anew.
+  interrupted_ = muted_ = receive_only_ = red_on_ = agc_on_ = ns_on_ = bss_on_ = false;
+  speaker_on_ = stereo_playout_ = stereo_recording_ = video_enabled_ = false;
+  codec_index_ = frame_interleave_ = dtx_mode_ = agc_gain_db_ = 0;
+  received_packets_ = sent_packets_ = 0;
+  sequence_number_ = 0;
+  frames_per_packet_ = route_ = 1;
+  ec_mode_ = 5;
+  return 0;
+}
+
+int32_t AudioFacadeImpl::setTransport(HostAudioTransport* transport) {
+  transport_.Set(transport);
+  return 0;
+}
+
+int32_t AudioFacadeImpl::setStatsObserver(HostStatsObserver* observer) {
+  stats_observer_.Set(observer);
+  return 0;
+}
+
+int32_t AudioFacadeImpl::setEventHandler(HostEventHandler* handler) {
+  event_handler_.Set(handler);
+  return 0;
+}
+
+int32_t AudioFacadeImpl::startCall() {
+  std::lock_guard<std::recursive_mutex> guard(call_lock_);
+  if (!engine_ || in_call_) return -1;
+  EndTest();
+  receive_only_ = false;
+  if (!StartEngine(ProfileInt("appMode", 0) != kReceiveOnlyMode)) return -1;
+  muted_ = false;
+  ReadRoute();
+  return 0;
+}
+
+// A muted user and one who only listens stay what they are.
+int32_t AudioFacadeImpl::restart() {
+  std::lock_guard<std::recursive_mutex> guard(call_lock_);
+  if (!engine_) return -1;
+  stopCall();
+  EndTest();
+  base_->Terminate();
+  if (!StartEngine(ProfileInt("appMode", 0) != kReceiveOnlyMode && !receive_only_)) return -1;
+  ReadRoute();
+  if (muted_) setMuteStatus(true);
+  return 0;
+}
+
+bool AudioFacadeImpl::StartEngine(bool sends) {
+  if (base_->Init(stereo_recording_) != 0) return false;
+  hardware_->SetAudioMode(ProfileInt("audioMode", 3));
+  CodecInst codec;
+  if (codec_->GetCodec(codec_index_, &codec) == 0) codec_->SetSendCodec(codec);
+  codec_->SetREDStatus(red_on_);
+  network_->RegisterChETransport(this);
+  if (base_->StartReceive() != 0 || base_->StartPlayout() != 0) return false;
+  if (sends && base_->StartSend() != 0) return false;
+  in_call_ = true;
+  return true;
+}
+
+void AudioFacadeImpl::ReadRoute() {
+  int32_t route = 0;
+  if (base_->QueryLoudspeakerStatus(&route) == 0) {
+    route_ = route;
+    speaker_on_ = route == 3;
+  }
+  setAudioRouting(route_);
+  Log(kTraceInfo,
+      ProfileBool("hwAPM", false) ? "HardwareSolution: true" : "HardwareSolution: false");
+}
+
+int32_t AudioFacadeImpl::stopCall() {
+  std::lock_guard<std::recursive_mutex> guard(call_lock_);
+  if (!engine_ || !in_call_) return -1;
+  processing_->StopCallRecording();
+  processing_->StopNearEndRecording();
+  processing_->StopFarEndRecording();
+  base_->StopRenderFarendAudioFile();
+  base_->StopRecapPlaying();
+  processing_->StopDebugRecording();
+  base_->StopSend();
+  base_->StopReceive();
+  base_->StopPlayout();
+  network_->DeRegisterChETransport();
+  hardware_->SetAudioMode(0);
+  in_call_ = false;
+  return 0;
+}
+
+// The devices serve one thing at a time: a call, or one test.
+bool AudioFacadeImpl::BeginTest(Test test, bool for_playout) {
+  if (!engine_ || in_call_) return false;
+  EndTest();
+  if (base_->InitTestADM(for_playout) != 0) return false;
+  test_ = test;
+  return true;
+}
+
+void AudioFacadeImpl::EndTest() {
+  switch (test_) {
+    case Test::kNone:
+      return;
+    case Test::kPlayout:
+    case Test::kIntroPlayout:
+      base_->StopTestPlayout(test_ == Test::kIntroPlayout);
+      break;
+    case Test::kIntroRecording:
+      base_->StopTestRecording();
+      [[fallthrough]];
+    case Test::kRecording:
+      base_->StopTestSend();
+      break;
+  }
+  base_->TerminateTest();
+  test_ = Test::kNone;
+}
+
+int32_t AudioFacadeImpl::startPlaybackDeviceTest(const char* file) {
+  std::lock_guard<std::recursive_mutex> guard(call_lock_);
+  return BeginTest(Test::kPlayout, true) ? base_->StartTestPlayout(file, -1) : -1;
+}
+
+int32_t AudioFacadeImpl::stopPlaybackDeviceTest() {
+  std::lock_guard<std::recursive_mutex> guard(call_lock_);
+  if (!engine_ || in_call_) return -1;
+  EndTest();
+  return 0;
+}
+
+int32_t AudioFacadeImpl::startRecordingDeviceTest(int32_t interval_ms) {
+  std::lock_guard<std::recursive_mutex> guard(call_lock_);
+  if (!BeginTest(Test::kRecording, false)) return -1;
+  base_->StartTestSend(interval_ms);
+  return 0;
+}
+
+int32_t AudioFacadeImpl::stopRecordingDeviceTest() { return stopPlaybackDeviceTest(); }
+
+int32_t AudioFacadeImpl::startPlayoutIntro(const char* file, int32_t bit_rate) {
+  std::lock_guard<std::recursive_mutex> guard(call_lock_);
+  return BeginTest(Test::kIntroPlayout, true) ? base_->StartTestPlayout(file, bit_rate) : -1;
+}
+
+int32_t AudioFacadeImpl::stopPlayoutIntro() { return stopPlaybackDeviceTest(); }
+
+int32_t AudioFacadeImpl::startRecordIntro(const char* file, int32_t rate, int32_t duration) {
+  std::lock_guard<std::recursive_mutex> guard(call_lock_);
+  if (!BeginTest(Test::kIntroRecording, false)) {
+    Trace::Add(kTraceError, kModuleChatEngine, -1, "AudioEngine startRecordIntro  failed, ret = %d",
+               -1);
+    return -1;
+  }
+  const int32_t result = base_->StartTestRecording(file, rate, duration);
+  base_->StartTestSend(INT32_MAX);
+  return result;
+}
+
+int32_t AudioFacadeImpl::stopRecordIntro() { return stopPlaybackDeviceTest(); }
+
+int32_t AudioFacadeImpl::receivePacket(uint32_t uid, const uint8_t* data, uint32_t length,
+                                       uint8_t payload_type, uint32_t timestamp,
+                                       uint16_t sequence_number) {
+  SetStatistic(&ChatEngineStats::received_packets, received_packets_++);
+  if (!network_) return -1;
+  return network_->ReceivedRawPacket(uid, data, length, payload_type, timestamp, sequence_number);
+}
+
+int32_t AudioFacadeImpl::SendPacket(const uint8_t* data, uint32_t length, uint8_t payload_type,
+                                    int32_t frame_kind, uint32_t timestamp) {
+  if (video_sync_->rewind_requested.exchange(false)) base_->RewindCaptureTestFile();
+  if (!transport_.IsSet()) return -1;
+  SetStatistic(&ChatEngineStats::sent_packets, sent_packets_++);
+  if (muted_) return 0;
+
+  constexpr int32_t kPause = 0, kSpeech = 1, kKeepAlive = 2;
+  const bool marks_pauses = dtx_mode_ == 2;
+  if (marks_pauses && frame_kind == kPause) {
+    data = nullptr;
+    length = 0;
+  }
+  const bool is_silent = marks_pauses && (frame_kind == kPause || frame_kind == kKeepAlive);
+  // Silence and the second stream repeat the number of the packet before.
+  if (!is_silent && !(payload_type & 0x80)) ++sequence_number_;
+  const int32_t kind = !marks_pauses ? kSpeech : (is_silent ? kPause : frame_kind);
+  return transport_.Call(-1, [&](HostAudioTransport& transport) {
+    return transport.SendAudioPacket(data, length, payload_type, kind, timestamp, sequence_number_);
+  });
+}
+
+int32_t AudioFacadeImpl::OnReceptionReport(uint32_t uid, const ReceptionReport& report) {
+  return stats_observer_.Call(
+      -1, [&](HostStatsObserver& observer) { return observer.OnReceiveStats(uid, &report.host); });
+}
+
+int32_t AudioFacadeImpl::OnPull(uint32_t uid, int64_t time_ms, int32_t reserved) {
+  return stats_observer_.Call(
+      -1, [&](HostStatsObserver& observer) { return observer.OnPlayout(uid, time_ms, reserved); });
+}
+
+int32_t AudioFacadeImpl::OnRecapAvailability(const uint8_t* available, int32_t count) {
+  return stats_observer_.Call(0, [&](HostStatsObserver& observer) {
+    return observer.OnRecapAvailability(available, count);
+  });
+}
+
+int32_t AudioFacadeImpl::OnVolumes(const UserVolume* volumes, int32_t count, int32_t total) {
+  return stats_observer_.Call(0, [&](HostStatsObserver& observer) {
+    return observer.OnVolumes(volumes, std::min(count, kMostVolumes), total);
+  });
+}
+
+void AudioFacadeImpl::OnDeviceEvent(int32_t code) {
+  event_handler_.Tell([=](HostEventHandler& handler) { handler.OnDeviceEvent(code); });
+}
+
+void AudioFacadeImpl::OnError(int32_t code) {
+  event_handler_.Tell([=](HostEventHandler& handler) { handler.OnError(code); });
+}
+
+void AudioFacadeImpl::OnWarning(int32_t code) {
+  event_handler_.Tell([=](HostEventHandler& handler) { handler.OnWarning(code); });
+}
+
+void AudioFacadeImpl::OnDeviceChange(const char* device_id, int32_t kind, int32_t state) {
+  event_handler_.Tell(
+      [=](HostEventHandler& handler) { handler.OnAudioDeviceChanged(device_id, kind, state); });
+}
+
+void AudioFacadeImpl::OnCallInterrupted(bool interrupted) {
+  interrupted_ = interrupted;
+  Log(kTraceInfo, interrupted ? "call is interrupted" : "call is uninterrupted");
+}
+
+void AudioFacadeImpl::OnEvent(int32_t category, int32_t code) {
+  const uint32_t packed = static_cast<uint32_t>(category) << 24 | (code & 0xFFFFFF);
+  event_handler_.Tell(
+      [=](HostEventHandler& handler) { handler.OnEvent(static_cast<int32_t>(packed)); });
+}
+
+}  // namespace OrvanRTC

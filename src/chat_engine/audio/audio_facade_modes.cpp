@@ -1,0 +1,317 @@
+// How the host's kind of application, the audio route and the device model choose codec, packets,
+// and echo, noise and gain control.
+#include <strings.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <iterator>
+
+#include "chat_engine/audio/audio_facade_impl.h"
+#include "chat_engine/statistics_block.h"
+#include "engine_profile/engine_profile.h"
+#include "system_wrappers/trace.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr int32_t kNoEchoControl = 5;
+constexpr int32_t kDesktopEchoControl = 3;
+constexpr int32_t kMobileEchoControl = 4;
+
+const char* OnOff(bool on) { return on ? "on" : "off"; }
+
+const char* EchoModeName(int32_t mode) {
+  static constexpr const char* kNames[] = {"Unchanged", "Default", "Conference", "C", "S", "N"};
+  return mode >= 0 && mode <= 5 ? kNames[mode] : "Unknown";
+}
+
+const char* RouteName(int32_t route) {
+  switch (route) {
+    case 0:
+      return "Headset";
+    case 2:
+      return "HeadsetWithoutMic";
+    case 3:
+      return "Speakerphone";
+    case 4:
+      return "LoudSpeaker";
+    default:
+      return "Earpiece";
+  }
+}
+
+void MergeSetting(const char* key, const char* value) {
+  char fragment[100];
+  snprintf(fragment, sizeof(fragment), "{\"audioEngine\":{\"%s\": %s}}", key, value);
+  MergeChatEngineProfile(fragment);
+}
+
+// Device models of phones, on which games play music through the media stream.
+constexpr int32_t kMusicStreamModels[] = {1,   9,   11,  20,  21,  23,  46,  51,  57,  60,  62,
+                                          65,  70,  92,  93,  94,  98,  131, 134, 135, 136, 139,
+                                          151, 152, 179, 180, 201, 202, 203, 300, 308};
+
+void SelectGameMode(int32_t magic_id) {
+  MergeSetting("AESforSpeaker", "false");
+  MergeSetting("recordingDevice", "7");
+  MergeSetting("audioMode", "3");
+  MergeSetting("audioSampleRate", "16000");
+  MergeSetting("howlingControlOn", "false");
+  if ((magic_id >= 92 && magic_id <= 94) || magic_id == 98) MergeSetting("recordingDevice", "1");
+  const bool music =
+      std::binary_search(std::begin(kMusicStreamModels), std::end(kMusicStreamModels), magic_id);
+  MergeSetting("streamMusic", music ? "true" : "false");
+  Trace::Add(kTraceInfo, kModuleChatEngine, -1, "profile to use %s in game mode",
+             music ? "stream_music" : "stream_voice_call");
+}
+
+int32_t DelayOffsetMs(int32_t magic_id) {
+  switch (magic_id) {
+    case 3001:
+      return 140;
+    case 3002:
+      return 84;
+    case 3003:
+      return 48;
+    default:
+      return 0;
+  }
+}
+
+}  // namespace
+
+int32_t AudioFacadeImpl::selectApplicationMode() {
+  const bool extended = ProfileBool("extendedMode", false);
+  switch (ProfileInt("applicationMode", 0)) {
+    case 0:
+      MergeSetting("appMode", extended ? "1" : "0");
+      break;
+    case 1:
+      MergeSetting("appMode", ProfileBool("receiveMode", false) ? "6" : (extended ? "5" : "4"));
+      MergeSetting("AESforSpeaker", "false");
+      MergeSetting("howlingControlOn", "false");
+      MergeSetting("streamMusic", "true");
+      break;
+    case 2:
+      MergeSetting("appMode", extended ? "3" : "2");
+      SelectGameMode(GetProfileMagicId());
+      break;
+    case 3:
+      MergeSetting("AESforSpeaker", "false");
+      MergeSetting("howlingControlOn", "false");
+      break;
+    default:
+      break;
+  }
+  Trace::Add(kTraceInfo, kModuleChatEngine, -1, "Set Application Mode in RTC Engine to No. %d",
+             ProfileInt("appMode", 0));
+  return 0;
+}
+
+int32_t AudioFacadeImpl::setApplicationSpecificMode(int32_t type) {
+  if (type == 1) MergeSetting("soloMode", "true");
+  if (type == 2) {
+    receive_only_ = true;
+    if (base_) base_->StopSend();
+    MergeSetting("receiveMode", "true");
+    MergeSetting("soloMode", "false");
+  }
+  Trace::Add(kTraceInfo, kModuleChatEngine, -1,
+             "Set Application Specific Mode to No. %d, rcv mode %d, solo mode %d", type,
+             ProfileBool("receiveMode", false), ProfileBool("soloMode", false));
+  return 0;
+}
+
+int32_t AudioFacadeImpl::getNumOfCodecs() { return codec_ ? codec_->NumOfCodecs() : -1; }
+
+int32_t AudioFacadeImpl::getCodecDescription(int32_t index, char* text, int32_t size) {
+  CodecInst codec;
+  if (!codec_ || !text || size <= 0 || codec_->GetCodec(index, &codec) != 0) return -1;
+  snprintf(text, static_cast<size_t>(size), "%s Freq:%d Rate:%d", codec.plname, codec.plfreq,
+           codec.rate);
+  return 0;
+}
+
+int32_t AudioFacadeImpl::FindCodec(const char* name, CodecInst* codec) {
+  for (int32_t i = 0; codec_->GetCodec(i, codec) == 0; ++i) {
+    if (strcmp(codec->plname, name) == 0) return i;
+  }
+  return -1;
+}
+
+int32_t AudioFacadeImpl::setCodec(int32_t index) {
+  if (!codec_) return -1;
+  const char* preferred = "DRIM";
+  switch (ProfileInt("appMode", 0)) {
+    case 1:
+    case 4:
+    case 6:
+      preferred = "HEAAC";  // in no list of this engine, so that the host's choice stays
+      break;
+    case 2:
+      preferred = "SILKWB";
+      break;
+    case 3:
+      preferred = "ZELK";
+      break;
+    default:
+      break;
+  }
+  CodecInst codec;
+  if (const int32_t found = FindCodec(preferred, &codec); found >= 0) index = found;
+  // DRIM is received, and never sent by a facade's choice.
+  if (codec_->GetCodec(index, &codec) == 0 && strcasecmp(codec.plname, "DRIM") == 0) {
+    index = FindCodec("SILKWB", &codec);
+  }
+  codec_index_ = index;
+  if (const int32_t result = codec_->GetCodec(index, &codec); result != 0) {
+    Trace::Add(kTraceError, kModuleChatEngine, -1, "SetCodec error : index %d not found", index);
+    return result;
+  }
+  Trace::Add(kTraceInfo, kModuleChatEngine, -1, "SetCodec by type : No. %d", codec.pltype);
+  codec_->SetSendCodec(codec);
+  return 0;
+}
+
+int32_t AudioFacadeImpl::setCodecByName(const char* name) {
+  CodecInst codec;
+  if (!name || !*name || !codec_) return -1;
+  const int32_t index = FindCodec(name, &codec);
+  if (index < 0) return -1;
+  const int32_t result = setCodec(index);
+  Trace::Add(kTraceDebugInfo, kModuleChatEngine, -1, "set codec to '%s' %s", name,
+             result != 0 ? "failed" : "succeeded");
+  return result;
+}
+
+int32_t AudioFacadeImpl::setDTXMode(int32_t mode) {
+  const int32_t app_mode = ProfileInt("appMode", 0);
+  if (app_mode == 3) mode = 2;
+  if (app_mode == 1 || app_mode == 4 || app_mode == 5) mode = 0;
+  Trace::Add(kTraceDebugInfo, kModuleChatEngine, -1, "Codec DTX mode is set to: %d", mode);
+  if (!codec_) return -1;
+  if (mode > 2 || mode < 0) {
+    Trace::Add(kTraceError, kModuleChatEngine, -1, "Setting invalid dtx mode: %d", mode);
+    return -1;
+  }
+  Trace::Add(kTraceInfo, kModuleChatEngine, -1, "Setting dtx mode to %d", mode);
+  const int32_t result = codec_->SetVADStatus(mode != 0, 2, mode == 0) + base_->SetDtxMode(mode) +
+                         codec_->SetDtxMode(mode);
+  if (result == 0) dtx_mode_ = mode;
+  return result;
+}
+
+int32_t AudioFacadeImpl::setFrameNumAndInterleave(int32_t frames, int32_t interleave) {
+  const int32_t app_mode = ProfileInt("appMode", 0);
+  if (app_mode == 1 || app_mode == 3 || app_mode == 4 || app_mode == 6) {
+    frames = app_mode == 3 ? 3 : 1;
+    interleave = 0;
+  } else {
+    if (frames < 1 || frames > 15) frames = frames_per_packet_;
+    if (interleave < 0 || interleave > 7) interleave = frame_interleave_;
+    if (interleave >= frames) return -1;
+  }
+  frames_per_packet_ = frames;
+  frame_interleave_ = interleave;
+  Trace::Add(kTraceDebugInfo, kModuleChatEngine, -1, "Codec FrameNum : %d, FrameInterleave : %d",
+             frames, interleave);
+  return base_ ? base_->SetFrameNumberAndInterleave(frames, interleave) : -1;
+}
+
+int32_t AudioFacadeImpl::setREDStatus(bool enable) {
+  red_on_ = enable;
+  Trace::Add(kTraceDebugInfo, kModuleChatEngine, -1, "Codec RED status is set to: %d", enable);
+  return codec_ ? codec_->SetREDStatus(enable) : -1;
+}
+
+int32_t AudioFacadeImpl::setEcMode(int32_t mode) {
+  ec_mode_ = mode;
+  if (!in_call_) return -1;
+  processing_->SetEcStatus(mode != kNoEchoControl, mode == kNoEchoControl ? 0 : mode);
+  return 0;
+}
+
+int32_t AudioFacadeImpl::setAGC(bool enable) {
+  agc_on_ = enable;
+  Trace::Add(kTraceDebugInfo, kModuleChatEngine, -1, "setAGC, AGC %s, Gain = %d dB",
+             enable ? "On" : "Off", agc_gain_db_.load());
+  if (!in_call_) return -1;
+  processing_->SetAgcStatus(enable, 1);
+  return 0;
+}
+
+int32_t AudioFacadeImpl::setNS(bool enable) {
+  ns_on_ = enable;
+  if (!in_call_) return -1;
+  processing_->SetNsStatus(enable, 0, 0);
+  return 0;
+}
+
+int32_t AudioFacadeImpl::setBssStatus(bool enable) {
+  bss_on_ = enable && video_enabled_;
+  if (!in_call_) return -1;
+  processing_->SetBssStatus(bss_on_);
+  return 0;
+}
+
+int32_t AudioFacadeImpl::setAudioRouting(int32_t route) {
+  route_ = route;
+  const int32_t magic_id = GetProfileMagicId();
+  const int32_t effective = magic_id == 990 ? 1 : route;
+  SetStatistic(&ChatEngineStats::audio_route, effective);
+  if (!base_) return -1;
+  if (stereo_playout_) base_->EnableStereoPlayout(effective == 0 || effective == 2);
+  base_->SetAudioRouting(route);
+  if (!in_call_) {
+    Trace::Add(kTraceWarning, kModuleChatEngine, -1,
+               "failed to set audio route to %s due to not in call now", RouteName(route));
+    return -1;
+  }
+
+  agc_on_ = ProfileBool("agcOn", true);
+  ns_on_ = ProfileBool("nsOn", true);
+  const bool separation = ProfileBool("bssOn", false) && video_enabled_ && effective > 2;
+  base_->SetDualChannelProcessing(separation);
+  SetStatistic(&ChatEngineStats::magic_id, magic_id);
+  processing_->SetAPMMagicIDRouting(magic_id, effective);
+  const int32_t route_kind = route == 0 || (route >= 2 && route <= 4) ? route : 1;
+  ApplyEchoControl(magic_id, route_kind);
+
+  processing_->SetNsStatus(ns_on_, 5, 0);
+  processing_->SetAgcStatus(agc_on_, 1);
+  processing_->SetAgcConfig({.target_level_dbov = 0, .compression_gain_db = 12, .limiter = true});
+  processing_->SetHowlingControl(false);
+  processing_->EnableNearEndExceptionDetection(!muted_);
+
+  const int32_t offset = DelayOffsetMs(magic_id);
+  Trace::Add(kTraceInfo, kModuleChatEngine, -1,
+             "Config module:  Route %d, NS %s, AEC %s, AGC %s, BF %s", effective, OnOff(ns_on_),
+             EchoModeName(ec_mode_), OnOff(agc_on_), OnOff(separation));
+  if (agc_on_) {
+    Trace::Add(kTraceDebugInfo, kModuleChatEngine, -1,
+               "Config para: gmode to %d, nmode to %d,TLV to %d, CMG to %d,  delay to  %d", 1, 5, 0,
+               12, offset);
+  }
+  Trace::Add(kTraceDebugInfo, kModuleChatEngine, -1, "Config para: MID to %d, ADO to %d, PBL to %d",
+             magic_id, offset, ProfileInt("playoutBufferLength", 0));
+  Trace::Add(kTraceInfo, kModuleChatEngine, -1, "MID = %d, Routing = %d", magic_id, effective);
+  return 0;
+}
+
+void AudioFacadeImpl::ApplyEchoControl(int32_t magic_id, int32_t route_kind) {
+  const int32_t mode = ec_mode_;
+  setEcMode(mode);
+  if (mode == kDesktopEchoControl) {
+    const int32_t offset = DelayOffsetMs(magic_id);
+    processing_->SetEcMetricsStatus(true);
+    processing_->SetDelayOffsetMs(offset);
+    processing_->EnableAutoDelayOffset(true);
+    processing_->SetAecDeviceParameters(magic_id, ProfileBool("hwAPM", false), offset);
+  }
+  if (mode == kDesktopEchoControl || mode == kMobileEchoControl) {
+    processing_->SetAECMMode(route_kind, true, magic_id);
+  }
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,489 @@
+// The engine's life and its devices: initialisation, starts and stops, and changes of devices while
+// a call runs.
+#include <strings.h>
+
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "chat_engine/audio/che_base_impl.h"
+#include "chat_engine/audio/device_tests.h"
+#include "common_audio/signal_processing/signal_processing.h"
+#include "engine_profile/engine_profile.h"
+#include "modules/audio_device/audio_device_module.h"
+#include "system_wrappers/log_message.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr int32_t kDeviceOperationFailed = 8090;
+constexpr int32_t kProcessingFailed = 8097;
+constexpr int32_t kMicrophoneNotAccessible = 9004;
+constexpr int32_t kSpeakerNotAccessible = 9005;
+constexpr int32_t kProcessingInitFailed = 9009;
+constexpr int32_t kDeviceInitFailedError = 9034;
+constexpr int32_t kCodingInitFailed = 9035;
+constexpr int32_t kProcessThreadFailed = 10011;
+constexpr int32_t kCodingFailed = 10027;
+constexpr int32_t kDeviceModuleFailed = 10028;
+constexpr int32_t kCallbacksNotRegistered = 10032;
+constexpr int32_t kRecordingStartFailedEvent = 1108;
+constexpr int32_t kDeviceEventCategory = 16;
+
+// One change of a sound endpoint, as the device module hands it out.
+struct DeviceChange {
+  int32_t kind;
+  int32_t state;
+  char id[128];
+};
+static_assert(sizeof(DeviceChange) == 136);
+
+// Commands of the device module, and the answers to "what changed?".
+enum DeviceQuestion : int32_t {
+  kAskWhatChanged = 1,
+  kNextPlayoutChange = 2,
+  kNextRecordingChange = 3,
+  kReadInterruption = 4,
+  kReadError = 5,
+};
+
+int32_t Ask(AudioDeviceModule* device, int32_t input) {
+  int32_t answer = 0;
+  uint32_t length = sizeof(answer);
+  return device->SoundDeviceControl(kAskWhatChanged, &input, sizeof(input), &answer, &length) == 0
+             ? answer
+             : -1;
+}
+
+bool Succeeds(int32_t result, const char* call, const char* argument) {
+  if (result == 0) return true;
+  ENGINE_LOG(kLogError) << call << " failed: " << argument;
+  return false;
+}
+
+}  // namespace
+
+void ChEBaseImpl::Report(const DeviceFailure& failure) {
+  if (failure.error == 0 && failure.device_code == 0) return;
+  observer_.Tell([&failure](AudioEngineObserver& observer) {
+    observer.OnError(failure.error);
+    if (failure.device_code != 0) observer.OnEvent(kDeviceEventCategory, failure.device_code);
+  });
+}
+
+int32_t ChEBaseImpl::Init(bool) {
+  DeviceFailure failure;
+  const int32_t result = [this, &failure] {
+    std::lock_guard<CriticalSectionWrapper> guard(api_lock());
+    Note(kTraceApiCall, "Init()");
+    SplInit();
+    if (statistics().Initialized()) return 0;
+    if (Check(process_thread()->Start(), kProcessThreadFailed,
+              "Init() failed to start module process thread") != 0) {
+      return -1;
+    }
+    if (Check(InitADM(&failure), kDeviceInitFailedError,
+              "Init() failed to initialize Audio Device Module") != 0 ||
+        Check(InitAPM(), kProcessingInitFailed,
+              "Init() failed to initialize Audio Processing Module") != 0 ||
+        Check(InitACM(), kCodingInitFailed, "Init() failed to initialize Audio Coding Module") !=
+            0) {
+      UndoInit();
+      return -1;
+    }
+    mixer()->SetJitterStatisticsCallback(&jitter_statistics_);
+    statistics().SetInitialized(true);
+    return 0;
+  }();
+  Report(failure);
+  return result;
+}
+
+// So that a later Init can begin anew.
+void ChEBaseImpl::UndoInit() {
+  process_thread()->DeRegisterModule(device());
+  process_thread()->Stop();
+  coding()->RegisterTransportCallback(nullptr);
+  coding()->RegisterVADCallback(nullptr);
+  device()->RegisterEventObserver(nullptr);
+  device()->RegisterAudioCallback(nullptr);
+  device()->Terminate();
+}
+
+int32_t ChEBaseImpl::InitADM(DeviceFailure* failure) {
+  std::lock_guard<CriticalSectionWrapper> guard(device_lock());
+  Warn(device()->RegisterEventObserver(this), kDeviceModuleFailed, kTraceWarning,
+       "InitADM() failed to register event observer for the ADM");
+  Warn(device()->RegisterAudioCallback(this), kDeviceModuleFailed, kTraceWarning,
+       "InitADM() failed to register audio callback for the ADM");
+  device()->UseExternalDevice(ProfileUsesExternalAudioDevice());
+  if (const int32_t result = device()->Init(); result != 0) {
+    failure->error = result;
+    statistics().SetLastError(kDeviceModuleFailed, kTraceError,
+                              "InitADM() failed to initialize the ADM");
+    return -1;
+  }
+  if (Check(process_thread()->RegisterModule(device()), kDeviceModuleFailed,
+            "InitADM() failed to register the ADM") != 0) {
+    return -1;
+  }
+  PreparePlayoutDevice();
+  PrepareRecordingDevice();
+  ChooseChannels();
+  return 0;
+}
+
+void ChEBaseImpl::PreparePlayoutDevice() {
+  Warn(device()->SetPlayoutDevice(kDefaultCommunicationDevice), kDeviceModuleFailed,
+       kTraceDebugInfo, "InitADM() failed to set the default output device");
+  bool available = false;
+  if (device()->SpeakerIsAvailable(&available) != 0) {
+    statistics().SetLastError(kSpeakerNotAccessible, kTraceDebugInfo,
+                              "InitADM() failed to check speaker availability, trying to "
+                              "initialize speaker anyway");
+  } else if (!available) {
+    statistics().SetLastError(
+        kSpeakerNotAccessible, kTraceError,
+        "InitADM() speaker not available, trying to initialize speaker anyway");
+  }
+  Warn(device()->InitSpeaker(), kSpeakerNotAccessible, kTraceError,
+       "InitADM() failed to initialize the speaker");
+}
+
+void ChEBaseImpl::PrepareRecordingDevice() {
+  Warn(device()->SetRecordingDevice(kDefaultCommunicationDevice), kDeviceOperationFailed,
+       kTraceDebugInfo, "InitADM() failed to set the default input device");
+  bool available = false;
+  if (device()->MicrophoneIsAvailable(&available) != 0) {
+    statistics().SetLastError(kMicrophoneNotAccessible, kTraceDebugInfo,
+                              "InitADM() failed to check microphone availability, trying to "
+                              "initialize microphone anyway");
+  } else if (!available) {
+    statistics().SetLastError(
+        kMicrophoneNotAccessible, kTraceError,
+        "InitADM() microphone not available, trying to initialize microphone anyway");
+  }
+  Warn(device()->InitMicrophone(), kMicrophoneNotAccessible, kTraceError,
+       "InitADM() failed to initialize the microphone");
+}
+
+void ChEBaseImpl::ChooseChannels() {
+  constexpr char kName[] = "OrvanRTC::ChEBaseImpl::InitADM";
+  bool stereo = false;
+  Warn(device()->StereoPlayoutIsAvailable(&stereo), kDeviceOperationFailed, kTraceWarning,
+       "InitADM() failed to query stereo playout mode");
+  Trace::Add(kTraceInfo, kModuleAudioEngine, instance_id(),
+             "%s:SetStereoPlayout, stereo playout=%d", kName, stereo);
+  Warn(device()->SetStereoPlayout(stereo), kDeviceOperationFailed, kTraceWarning,
+       "InitADM() failed to set mono/stereo playout mode");
+  stereo = false;
+  device()->StereoRecordingIsAvailable(&stereo);
+  Trace::Add(kTraceInfo, kModuleAudioEngine, instance_id(),
+             "%s:SetStereoRecording, stereo recording=%d", kName, stereo);
+  Warn(device()->SetStereoRecording(stereo), kDeviceOperationFailed, kTraceWarning,
+       "InitADM() failed to set mono/stereo recording mode");
+}
+
+int32_t ChEBaseImpl::InitAPM() {
+  AudioProcessing* near = near_end();
+  EchoCancellation* echo = near->echo_cancellation();
+  GainControl* gain = near->gain_control();
+  const bool done =
+      Succeeds(echo->set_device_sample_rate_hz(48000), "set_device_sample_rate_hz", "48000") &&
+      Succeeds(near->set_sample_rate_hz(16000), "set_sample_rate_hz", "16000") &&
+      Succeeds(near->set_num_channels(1, 1), "set_num_channels", "1") &&
+      Succeeds(near->set_num_reverse_channels(1), "set_num_reverse_channels", "1") &&
+      Succeeds(near->high_pass_filter()->Enable(true), "high_pass_filter()->Enable",
+               "kDefaultHpState") &&
+      Succeeds(echo->enable_drift_compensation(false), "enable_drift_compensation", "false") &&
+      Succeeds(near->upper_band_noise_suppression()->set_level(1), "noise_suppression()->set_level",
+               "kDefaultNsMode") &&
+      Succeeds(near->noise_suppression()->set_level(1), "noise_suppression()->set_level",
+               "kDefaultNsMode") &&
+      Succeeds(gain->set_analog_level_limits(0, 255), "agc->set_analog_level_limits",
+               "kMinVolumeLevel, kMaxVolumeLevel") &&
+      Succeeds(gain->set_mode(GainControl::kAdaptiveAnalog), "agc->set_mode", "kDefaultAgcMode") &&
+      Succeeds(gain->Enable(true), "agc->Enable", "kDefaultAgcState") &&
+      Succeeds(near->level_estimator()->Enable(true), "level_estimator->Enable",
+               "kDefaultLeState") &&
+      Succeeds(near->exception_detection()->Enable(true), "exception_detection->Enable",
+               "kDefaultEdState");
+  if (!done) return -1;
+  statistics().SetLastError(0);
+
+  const bool agc_enabled = gain->mode() == GainControl::kAdaptiveAnalog && gain->is_enabled();
+  if (!Succeeds(device()->SetAGC(agc_enabled), "audio_device()->SetAGC", "agc_enabled")) {
+    statistics().SetLastError(kDeviceModuleFailed, kTraceWarning, "InitAPM");
+  }
+  InitFarEndProcessing();
+  return 0;
+}
+
+void ChEBaseImpl::InitFarEndProcessing() {
+  AudioProcessing* far = far_end();
+  const auto warn = [this](int32_t result, const char* message) {
+    Warn(result, kProcessingFailed, kTraceWarning, message);
+  };
+  Warn(far->set_num_channels(1, 1), kDeviceOperationFailed, kTraceWarning,
+       "InitAPM()  failed to set channels for the primary audio stream");
+  warn(far->high_pass_filter()->Enable(false),
+       "InitAPM() failed to set the high-pass filter for far-end AP module");
+  warn(far->upper_band_noise_suppression()->set_level(1),
+       "InitAPM()  failed to set noise reduction level for far-end AP module");
+  warn(far->upper_band_noise_suppression()->Enable(false),
+       "InitAPM()  failed to set noise reduction state for far-end AP module");
+  warn(far->gain_control()->set_mode(GainControl::kAdaptiveDigital),
+       "InitAPM()  failed to set AGC mode for far-end AP module");
+  warn(far->gain_control()->Enable(false),
+       "InitAPM()  failed to set AGC state for far-end AP module");
+  warn(far->level_estimator()->Enable(true),
+       "InitAPM()  failed to set LE state for far-end AP module");
+}
+
+int32_t ChEBaseImpl::InitACM() {
+  AudioCodingModule* acm = coding();
+  if (Check(acm->InitializeReceiver() < 0 || acm->InitializeSender() < 0 ? -1 : 0, kCodingFailed,
+            "Init() unable to initialize the ACM - 1") != 0 ||
+      Check(acm->RegisterTransportCallback(this) < 0 || acm->RegisterVADCallback(this) < 0 ? -1 : 0,
+            kCallbacksNotRegistered, "Init() ACM callbacks not registered") != 0) {
+    return -1;
+  }
+  for (int32_t i = 0; i < AudioCodingModule::NumberOfCodecs(); ++i) {
+    CodecInst codec;
+    if (AudioCodingModule::Codec(i, &codec) != 0) {
+      Trace::Add(kTraceWarning, kModuleAudioEngine, instance_id(),
+                 "InitACMAndRtpRtcp() unable to register %s (%d/%d/%d/%d) to RTP/RTCP receiver",
+                 codec.plname, codec.pltype, codec.plfreq, codec.channels, codec.rate);
+      continue;
+    }
+    if (strcasecmp(codec.plname, "CN") == 0 &&
+        (acm->RegisterSendCodec(codec) < 0 || acm->RegisterReceiveCodec(codec) < 0)) {
+      Trace::Add(kTraceWarning, kModuleAudioEngine, instance_id(),
+                 "InitACMAndRtpRtcp() failed to register CN (%d/%d) correctly - 1", codec.pltype,
+                 codec.plfreq);
+    }
+    if (strcasecmp(codec.plname, "RED") == 0 && acm->RegisterReceiveCodec(codec) < 0) {
+      Trace::Add(kTraceWarning, kModuleAudioEngine, instance_id(),
+                 "InitACMAndRtpRtcp() failed to register RED (%d/%d) correctly", codec.pltype,
+                 codec.plfreq);
+    }
+  }
+  writer_.Reset();
+  return 0;
+}
+
+int32_t ChEBaseImpl::StartPlayout() {
+  DeviceFailure failure;
+  const int32_t result = [this, &failure] {
+    std::lock_guard<CriticalSectionWrapper> guard(api_lock());
+    std::lock_guard<CriticalSectionWrapper> device_guard(device_lock());
+    Note(kTraceApiCall, "StartPlayout");
+    if (!statistics().RequireInitialized("StartPlayout()")) return -1;
+    if (playing_) return 0;
+    if (!device()->Playing()) {
+      if ((failure.error = device()->InitPlayout()) != 0) {
+        Note(kTraceError, "StartPlayout() failed to initialize playout");
+        return -1;
+      }
+      if ((failure.error = device()->StartPlayout()) != 0) {
+        Note(kTraceError, "StartPlayout() failed to start playout");
+        return -1;
+      }
+      Note(kTraceInfo, "StartPlayout complete");
+    }
+    playing_ = true;
+    return 0;
+  }();
+  Report(failure);
+  return result;
+}
+
+int32_t ChEBaseImpl::StopPlayout() {
+  DeviceFailure failure;
+  const int32_t result = [this, &failure] {
+    std::lock_guard<CriticalSectionWrapper> guard(api_lock());
+    Note(kTraceApiCall, "StopPlayout");
+    if (!statistics().RequireInitialized("StopPlayout()")) return -1;
+    return StopPlayoutLocked(&failure);
+  }();
+  Report(failure);
+  return result;
+}
+
+int32_t ChEBaseImpl::StopPlayoutLocked(DeviceFailure* failure) {
+  std::lock_guard<CriticalSectionWrapper> device_guard(device_lock());
+  if (!playing_) return 0;
+  playing_ = false;
+  capture_.level().Clear();
+  if ((failure->error = device()->StopPlayout()) != 0) {
+    Note(kTraceError, "StopPlayout() failed to stop playout");
+    return -1;
+  }
+  Note(kTraceInfo, "StopPlayout complete");
+  return 0;
+}
+
+int32_t ChEBaseImpl::StartSend() {
+  DeviceFailure failure;
+  const int32_t result = [this, &failure] {
+    std::lock_guard<CriticalSectionWrapper> guard(api_lock());
+    std::lock_guard<CriticalSectionWrapper> device_guard(device_lock());
+    Note(kTraceApiCall, "StartSend");
+    if (!statistics().RequireInitialized("StartSend()")) return -1;
+    if (device()->Recording()) return 0;
+    if (const int32_t error = device()->InitRecording(); error != 0) {
+      failure.error = error < 1 ? error : kRecordingStartFailedEvent;
+      failure.device_code = error < 1 ? 0 : error;
+      Note(kTraceError, "StartSend() failed to initialize recording");
+      return -1;
+    }
+    if ((failure.error = device()->StartRecording()) != 0) {
+      Note(kTraceError, "StartSend() failed to start recording");
+      return -1;
+    }
+    Note(kTraceInfo, "StartRecording complete");
+    sending_ = true;
+    return 0;
+  }();
+  Report(failure);
+  return result;
+}
+
+int32_t ChEBaseImpl::StopSend() {
+  DeviceFailure failure;
+  const int32_t result = [this, &failure] {
+    std::lock_guard<CriticalSectionWrapper> guard(api_lock());
+    Note(kTraceApiCall, "StopSend");
+    if (!statistics().RequireInitialized("StopSend")) return -1;
+    return StopSendLocked(&failure);
+  }();
+  Report(failure);
+  return result;
+}
+
+// The microphone closes whoever opened it.
+int32_t ChEBaseImpl::StopSendLocked(DeviceFailure* failure) {
+  std::lock_guard<CriticalSectionWrapper> device_guard(device_lock());
+  const bool was_sending = sending_;
+  sending_ = false;
+  if (!was_sending && !device()->Recording()) return 0;
+  if ((failure->error = device()->StopRecording()) != 0) {
+    Note(kTraceError, "StopSend() failed to stop recording");
+    return -1;
+  }
+  Note(kTraceInfo, "StopRecording complete");
+  return 0;
+}
+
+int32_t ChEBaseImpl::Terminate() { return TerminateInternal(); }
+
+int32_t ChEBaseImpl::TerminateInternal() {
+  DeviceFailure playout_failure, recording_failure;
+  {
+    std::lock_guard<CriticalSectionWrapper> guard(api_lock());
+    if (!statistics().Initialized()) return 0;
+    StopSendLocked(&recording_failure);
+    StopPlayoutLocked(&playout_failure);
+    Warn(coding()->RegisterTransportCallback(nullptr), kCodingFailed, kTraceWarning,
+         "TerminateInternal() failed to de-register transport callback (Audio coding module)");
+    Warn(coding()->RegisterVADCallback(nullptr), kCodingFailed, kTraceWarning,
+         "TerminateInternal() failed to de-register VAD callback (Audio coding module)");
+    // The process thread may wait for the device lock, so it is not held here.
+    Warn(process_thread()->DeRegisterModule(device()), kProcessThreadFailed, kTraceError,
+         "TerminateInternal() failed to deregister ADM");
+    Warn(process_thread()->Stop(), kProcessThreadFailed, kTraceError,
+         "TerminateInternal() failed to stop module process thread");
+
+    std::lock_guard<CriticalSectionWrapper> device_guard(device_lock());
+    Warn(device()->StopPlayout(), kDeviceOperationFailed, kTraceWarning,
+         "TerminateInternal() failed to stop playout");
+    Warn(device()->StopRecording(), kDeviceOperationFailed, kTraceWarning,
+         "TerminateInternal() failed to stop recording");
+    Warn(device()->RegisterEventObserver(nullptr), kDeviceModuleFailed, kTraceWarning,
+         "TerminateInternal() failed to de-register event observer for the ADM");
+    Warn(device()->RegisterAudioCallback(nullptr), kDeviceModuleFailed, kTraceWarning,
+         "TerminateInternal() failed to de-register audio callback for the ADM");
+    Warn(device()->Terminate(), kDeviceModuleFailed, kTraceError,
+         "TerminateInternal() failed to terminate the ADM");
+    statistics().SetInitialized(false);
+  }
+  Report(recording_failure);
+  Report(playout_failure);
+  return 0;
+}
+
+void ChEBaseImpl::OnErrorIsReported(int32_t code) {
+  const int32_t event = code == kRecordingError ? 1017 : (code == kPlayoutError ? 1015 : 0);
+  observer_.Tell([event](AudioEngineObserver& observer) { observer.OnDeviceEvent(event); });
+}
+
+void ChEBaseImpl::OnWarningIsReported(int32_t code) {
+  if (code == kRecordingWarning) {
+    // The device may know more: an interruption by another call, or an error of its own.
+    const int32_t answer = Ask(device(), 2);
+    int32_t value = 0;
+    uint32_t length = sizeof(value);
+    if (answer == kReadInterruption || answer == kReadError) {
+      if (device()->SoundDeviceControl(answer, nullptr, 0, &value, &length) != 0) return;
+      observer_.Tell([answer, value](AudioEngineObserver& observer) {
+        if (answer == kReadInterruption) {
+          observer.OnCallInterrupted(value != 0);
+        } else {
+          observer.OnError(value);
+        }
+      });
+      return;
+    }
+  }
+  const int32_t event = code == kPlayoutWarning ? 1014 : (code == kRecordingWarning ? 1016 : 0);
+  observer_.Tell([event](AudioEngineObserver& observer) { observer.OnDeviceEvent(event); });
+}
+
+// Takes the waiting changes of one direction and moves the direction, if the host has started it,
+// to the default communication device.
+template <typename Stop, typename Select, typename Start>
+void ChEBaseImpl::FollowDeviceChanges(int32_t answer, int32_t command, const bool& wanted,
+                                      Stop stop, Select select, Start start) {
+  std::vector<DeviceChange> changes;
+  int32_t error = 0;
+  {
+    std::lock_guard<CriticalSectionWrapper> guard(device_lock());
+    if (Ask(device(), 4) != answer) return;
+    DeviceChange change;
+    uint32_t length = sizeof(change);
+    while (device()->SoundDeviceControl(command, nullptr, 0, &change, &length) == 0) {
+      changes.push_back(change);
+      length = sizeof(change);
+    }
+    if (changes.empty()) return;
+    if (wanted) stop();
+    select();
+    if (wanted) error = start();
+  }
+  observer_.Tell([&](AudioEngineObserver& observer) {
+    for (const DeviceChange& change : changes) {
+      observer.OnDeviceChange(change.id, change.kind, change.state);
+    }
+    if (error != 0) observer.OnError(error);
+  });
+}
+
+void ChEBaseImpl::OnDeviceChange() {
+  AudioDeviceModule* adm = device();
+  FollowDeviceChanges(
+      kNextRecordingChange, kNextRecordingChange, sending_, [adm] { adm->StopRecording(); },
+      [adm] { adm->SetRecordingDevice(kDefaultCommunicationDevice); },
+      [adm] {
+        const int32_t error = adm->InitRecording();
+        return error != 0 ? error : adm->StartRecording();
+      });
+  FollowDeviceChanges(
+      kNextPlayoutChange, kNextPlayoutChange, playing_, [adm] { adm->StopPlayout(); },
+      [adm] { adm->SetPlayoutDevice(kDefaultCommunicationDevice); },
+      [adm] {
+        const int32_t error = adm->InitPlayout();
+        return error != 0 ? error : adm->StartPlayout();
+      });
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,257 @@
+// Device lists, queries and modes.
+#include "chat_engine/audio/che_hardware_impl.h"
+
+#include <cstring>
+
+namespace OrvanRTC {
+namespace {
+
+constexpr int32_t kNotSupported = 8003;
+constexpr int32_t kInvalidArgument = 8005;
+constexpr int32_t kNoProcessorLoad = 8089;
+constexpr int32_t kAlreadyInitialised = 8112;
+constexpr int32_t kNoDeviceName = 9013;
+constexpr int32_t kPlayoutDeviceError = 10001;
+constexpr int32_t kLayerError = 10009;
+constexpr int32_t kRecordingDeviceError = 10010;
+
+}  // namespace
+
+ChEHardwareImpl::ChEHardwareImpl(ChESharedData* shared) : shared_(*shared) {
+  Trace::Add(kTraceMemory, kModuleAudioEngine, shared_.instance_id(), "ChEHardwareImpl() - ctor");
+}
+
+ChEHardwareImpl::~ChEHardwareImpl() {
+  Trace::Add(kTraceMemory, kModuleAudioEngine, shared_.instance_id(), "~ChEHardwareImpl() - dtor");
+}
+
+void ChEHardwareImpl::TraceCall(const char* text) {
+  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(), "%s", text);
+}
+
+bool ChEHardwareImpl::Begin(const char* operation) {
+  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(),
+             "OrvanRTC::ChEHardwareImpl::%s", operation);
+  return shared_.statistics().RequireInitialized(operation);
+}
+
+int32_t ChEHardwareImpl::Fail(int32_t code, const char* message) {
+  shared_.statistics().SetLastError(code, kTraceError, message);
+  return -1;
+}
+
+int32_t ChEHardwareImpl::GetNumOfRecordingDevices(int32_t* devices) {
+  TraceCall("GetNumOfRecordingDevices(devices=?)");
+  *devices = shared_.device()->RecordingDevices();
+  Trace::Add(kTraceInfo, kModuleAudioEngine, shared_.instance_id(), "  Output: devices=%d",
+             *devices);
+  return 0;
+}
+
+int32_t ChEHardwareImpl::GetNumOfPlayoutDevices(int32_t* devices) {
+  TraceCall("GetNumOfPlayoutDevices(devices=?)");
+  *devices = shared_.device()->PlayoutDevices();
+  Trace::Add(kTraceInfo, kModuleAudioEngine, shared_.instance_id(), "  Output: devices=%d",
+             *devices);
+  return 0;
+}
+
+int32_t ChEHardwareImpl::GetDeviceName(int32_t index, char* name, char* guid, bool recording) {
+  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(), "Get%sDeviceName(index=%d)",
+             recording ? "Recording" : "Playout", index);
+  if (!name) {
+    return Fail(kInvalidArgument, recording ? "GetRecordingDeviceName() invalid argument"
+                                            : "GetPlayoutDeviceName() invalid argument");
+  }
+  // Index -1, the default communication device, is the module's 65535; others must not be cut.
+  char device_name[kDeviceTextSize] = {}, device_guid[kDeviceTextSize] = {};
+  const uint16_t device_index = static_cast<uint16_t>(index);
+  AudioDeviceModule* device = shared_.device();
+  if (index < -1 || index >= UINT16_MAX ||
+      (recording ? device->RecordingDeviceName(device_index, device_name, device_guid)
+                 : device->PlayoutDeviceName(device_index, device_name, device_guid)) != 0) {
+    return Fail(kNoDeviceName, recording ? "GetRecordingDeviceName() failed to get device name"
+                                         : "GetPlayoutDeviceName() failed to get device name");
+  }
+  memcpy(name, device_name, sizeof(device_name));
+  Trace::Add(kTraceInfo, kModuleAudioEngine, shared_.instance_id(), "  Output: strNameUTF8=%s",
+             name);
+  if (guid) {
+    memcpy(guid, device_guid, sizeof(device_guid));
+    Trace::Add(kTraceInfo, kModuleAudioEngine, shared_.instance_id(), "  Output: strGuidUTF8=%s",
+               guid);
+  }
+  return 0;
+}
+
+int32_t ChEHardwareImpl::GetRecordingDeviceName(int32_t index, char* name, char* guid) {
+  return GetDeviceName(index, name, guid, true);
+}
+
+int32_t ChEHardwareImpl::GetPlayoutDeviceName(int32_t index, char* name, char* guid) {
+  return GetDeviceName(index, name, guid, false);
+}
+
+int32_t ChEHardwareImpl::GetRecordingDeviceStatus(bool* available) {
+  TraceCall("GetRecordingDeviceStatus()");
+  if (!shared_.statistics().RequireInitialized("GetRecordingDeviceStatus")) return -1;
+  if (shared_.device()->RecordingIsAvailable(available) != 0) {
+    return Fail(kRecordingDeviceError, "  Audio Device error");
+  }
+  Trace::Add(kTraceInfo, kModuleAudioEngine, shared_.instance_id(), "  Output: isAvailable = %d)",
+             *available);
+  return 0;
+}
+
+int32_t ChEHardwareImpl::GetPlayoutDeviceStatus(bool* available) {
+  TraceCall("GetPlayoutDeviceStatus()");
+  if (!shared_.statistics().RequireInitialized("GetPlayoutDeviceStatus")) return -1;
+  if (shared_.device()->PlayoutIsAvailable(available) != 0) {
+    return Fail(kPlayoutDeviceError, "  Audio Device error");
+  }
+  Trace::Add(kTraceInfo, kModuleAudioEngine, shared_.instance_id(), "  Output: isAvailable = %d)",
+             *available);
+  return 0;
+}
+
+int32_t ChEHardwareImpl::GetCurrentRecordingDevice(char* id) {
+  TraceCall("GetCurrentRecordingDevice()");
+  if (!id) return Fail(kInvalidArgument, "GetCurrentRecordingDevice() invalid argument");
+  return shared_.device()->RecordingDeviceId(id);
+}
+
+int32_t ChEHardwareImpl::GetCurrentPlayoutDevice(char* id) {
+  TraceCall("GetCurrentPlayoutDevice()");
+  if (!id) return Fail(kInvalidArgument, "GetCurrentPlayoutDevice() invalid argument");
+  return shared_.device()->PlayoutDeviceId(id);
+}
+
+int32_t ChEHardwareImpl::SetAudioDeviceLayer(int32_t layer) {
+  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(),
+             "SetAudioDeviceLayer(audioLayer=%d)", layer);
+  if (shared_.statistics().Initialized()) {
+    shared_.statistics().SetLastError(kAlreadyInitialised, kTraceError);
+    return -1;
+  }
+  return shared_.SetAudioDeviceLayer(layer >= 1 && layer <= 4 ? layer : 0);
+}
+
+int32_t ChEHardwareImpl::GetAudioDeviceLayer(int32_t* layer) {
+  TraceCall("GetAudioDeviceLayer(devices=?)");
+  AudioLayer active = static_cast<AudioLayer>(shared_.audio_layer());
+  if (shared_.device() && shared_.device()->ActiveAudioLayer(&active) != 0) {
+    return Fail(kLayerError, "  Audio Device error");
+  }
+  if (active < 0 || active > 4) return Fail(kLayerError, "  unknown audio layer");
+  *layer = active;
+  Trace::Add(kTraceInfo, kModuleAudioEngine, shared_.instance_id(), "  Output: audioLayer=%d",
+             *layer);
+  return 0;
+}
+
+int32_t ChEHardwareImpl::UseExternalDevice(bool use) {
+  std::lock_guard<CriticalSectionWrapper> guard(shared_.device_lock());
+  return shared_.device()->UseExternalDevice(use);
+}
+
+int32_t ChEHardwareImpl::GetSpeakerVolume(uint32_t* volume) {
+  TraceCall("GetSpeakerVolume()");
+  return shared_.device()->SpeakerVolume(volume);
+}
+
+int32_t ChEHardwareImpl::GetMicrophoneVolume(uint32_t* volume) {
+  TraceCall("GetMicrophoneVolume()");
+  return shared_.device()->MicrophoneVolume(volume);
+}
+
+int32_t ChEHardwareImpl::SetSpeakerVolume(uint32_t volume) {
+  TraceCall("SetSpeakerVolume()");
+  return shared_.device()->SetSpeakerVolume(volume);
+}
+
+int32_t ChEHardwareImpl::SetMicrophoneVolume(uint32_t volume) {
+  TraceCall("SetMicrophoneVolume()");
+  return shared_.device()->SetMicrophoneVolume(volume);
+}
+
+int32_t ChEHardwareImpl::GetCPULoad(int32_t* percent) {
+  TraceCall("GetCPULoad()");
+  if (!shared_.statistics().RequireInitialized("GetCPULoad")) return -1;
+  uint16_t load = 0;
+  if (shared_.device()->CPULoad(&load) != 0) {
+    return Fail(kNoProcessorLoad, "  error getting system CPU load");
+  }
+  *percent = load;
+  Trace::Add(kTraceInfo, kModuleAudioEngine, shared_.instance_id(), "  Output: loadPercent = %d",
+             *percent);
+  return 0;
+}
+
+int32_t ChEHardwareImpl::RefuseUnsupported(const char* message, const char* operation) {
+  if (!shared_.statistics().RequireInitialized(operation)) return -1;
+  return Fail(kNotSupported, message);
+}
+
+int32_t ChEHardwareImpl::ResetAudioDevice() {
+  TraceCall("ResetAudioDevice()");
+  return RefuseUnsupported("  no support for resetting sound device", "ResetAudioDevice");
+}
+
+int32_t ChEHardwareImpl::AudioDeviceControl(int32_t first, int32_t second, int32_t third) {
+  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(),
+             "AudioDeviceControl(%i, %i, %i)", first, second, third);
+  return RefuseUnsupported("  no support for resetting sound device", "AudioDeviceControl");
+}
+
+int32_t ChEHardwareImpl::NotifyLoudspeakerStatus(bool) {
+  return shared_.statistics().RequireInitialized("NotifyLoudspeakerStatus") ? 0 : -1;
+}
+
+int32_t ChEHardwareImpl::SetLoudspeakerStatus(bool enable) {
+  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(),
+             "SetLoudspeakerStatus(enable=%i)", enable);
+  return RefuseUnsupported("  no support for setting loudspeaker status", "SetLoudspeakerStatus");
+}
+
+int32_t ChEHardwareImpl::GetLoudspeakerStatus(bool*) {
+  TraceCall("GetLoudspeakerStatus()");
+  return Fail(kNotSupported, "  no support for setting loudspeaker status");
+}
+
+int32_t ChEHardwareImpl::SetRecordingSampleRate(uint32_t rate) {
+  return Begin("SetRecordingSampleRate") ? shared_.device()->SetRecordingSampleRate(rate) : -1;
+}
+
+int32_t ChEHardwareImpl::RecordingSampleRate(uint32_t* rate) {
+  return Begin("RecordingSampleRate") ? shared_.device()->RecordingSampleRate(rate) : -1;
+}
+
+int32_t ChEHardwareImpl::SetPlayoutSampleRate(uint32_t rate) {
+  return Begin("SetPlayoutSampleRate") ? shared_.device()->SetPlayoutSampleRate(rate) : -1;
+}
+
+int32_t ChEHardwareImpl::PlayoutSampleRate(uint32_t* rate) {
+  return Begin("PlayoutSampleRate") ? shared_.device()->PlayoutSampleRate(rate) : -1;
+}
+
+bool ChEHardwareImpl::BuiltInAECIsAvailable() {
+  return Begin("BuiltInAECIsAvailable") && shared_.device()->BuiltInAECIsAvailable();
+}
+
+int32_t ChEHardwareImpl::EnableBuiltInAEC(bool enable) {
+  return Begin("EnableBuiltInAEC") ? shared_.device()->EnableBuiltInAEC(enable) : -1;
+}
+
+bool ChEHardwareImpl::BuiltInAECIsEnabled() {
+  return Begin("BuiltInAECIsEnabled") && shared_.device()->BuiltInAECIsEnabled();
+}
+
+int32_t ChEHardwareImpl::SetAudioMode(int32_t mode) {
+  return Begin("SetAudioMode") ? shared_.device()->SetAudioMode(mode) : -1;
+}
+
+int32_t ChEHardwareImpl::GetAudioMode() {
+  return Begin("GetAudioMode") ? shared_.device()->GetAudioMode() : -1;
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,120 @@
+// The payload format's writing side.
+#include "chat_engine/audio/payload_writer.h"
+
+#include <cstring>
+
+namespace OrvanRTC {
+namespace {
+
+constexpr int32_t kHeader = 3;
+constexpr int32_t kRedundancyHeader = 2;
+constexpr int32_t kLongestPackedFrame = 255;  // what a length byte holds
+
+}  // namespace
+
+int32_t PayloadWriter::SetFrameNumberAndInterleave(int32_t frames, int32_t interleave) {
+  std::lock_guard<std::mutex> guard(lock_);
+  return SetLayout(frames, interleave);
+}
+
+int32_t PayloadWriter::SetLayout(int32_t frames, int32_t interleave) {
+  if (frames < 1 || frames > 15 || interleave < 0 || interleave > 7 || interleave >= frames) {
+    return -1;
+  }
+  frames_ = frames;
+  interleave_ = interleave;
+  for (PacketAssembler* assembler : {&first_stream_, &second_stream_}) {
+    assembler->Configure(frames, frames - interleave, 1);
+    assembler->Reset();
+  }
+  return 0;
+}
+
+void PayloadWriter::Reset() {
+  first_stream_.Reset();
+  second_stream_.Reset();
+}
+
+int32_t PayloadWriter::Write(const EncodedFrame& frame, Payload* payload) {
+  std::lock_guard<std::mutex> guard(lock_);
+  buffer_[0] = static_cast<uint8_t>((frame.energy & 0xFE) | (frame.is_howling ? 1 : 0));
+  buffer_[1] = frame.noise_level;
+  payload->data = buffer_;
+  payload->payload_type = frame.payload_type;
+  payload->timestamp = frame.timestamp;
+  payload->kind = kSpeechKind;
+  if ((frame.payload_type & 0x7F) == kRedundancyPayloadType) return WriteRedundancy(frame, payload);
+
+  const bool too_long = frame.length > kLongestPackedFrame;
+  if (too_long != frames_too_long_) Reset();
+  frames_too_long_ = too_long;
+  return frames_ == 1 || too_long ? WriteSingle(frame, payload) : WriteSeveral(frame, payload);
+}
+
+int32_t PayloadWriter::WriteSingle(const EncodedFrame& frame, Payload* payload) {
+  if (frame.length > static_cast<int32_t>(sizeof(buffer_)) - kHeader) return -1;
+  buffer_[2] = 1 << 4;
+  if (frame.length > 0) memcpy(buffer_ + kHeader, frame.data, static_cast<size_t>(frame.length));
+  payload->length = frame.length + kHeader;
+  payload->kind = KindOfFrame(frame.frame_type);
+  return 1;
+}
+
+int32_t PayloadWriter::WriteSeveral(const EncodedFrame& frame, Payload* payload) {
+  const uint8_t stream_bit = frame.payload_type & kSecondStreamBit;
+  PacketAssembler& assembler = stream_bit ? second_stream_ : first_stream_;
+  int32_t length = assembler.Add(frame.frame_type, frame.payload_type & 0x7F, frame.timestamp,
+                                 frame.data, frame.length);
+  if (length == 0) {
+    length = assembler.Pack(buffer_ + kHeader, sizeof(buffer_) - kHeader, &payload->payload_type,
+                            &payload->kind, &payload->timestamp);
+  }
+  if (length < 0) {
+    SetLayout(1, 0);
+    return -1;
+  }
+  if (length == 0) return 0;
+  buffer_[2] = static_cast<uint8_t>(frames_ << 4 | interleave_);
+  payload->payload_type |= stream_bit;
+  payload->length = length + kHeader;
+  return 1;
+}
+
+// RFC 2198: the headers of all blocks, then their data, the primary block last.
+int32_t PayloadWriter::WriteRedundancy(const EncodedFrame& frame, Payload* payload) {
+  const FragmentationHeader* parts = frame.fragmentation;
+  if (!parts || parts->fragmentationVectorSize == 0) return -1;
+  const auto& lengths = parts->fragmentationLength;
+  const auto& offsets = parts->fragmentationOffset;
+  const auto& types = parts->fragmentationPlType;
+  const uint32_t size = static_cast<uint32_t>(frame.length);
+  const uint32_t room = sizeof(buffer_) - kRedundancyHeader;
+  if (offsets[0] > size || lengths[0] > size - offsets[0]) return -1;
+
+  uint8_t* out = buffer_ + kRedundancyHeader;
+  // A block header has 10 bits for the length and 14 for the time; what does not fit stays behind.
+  if (parts->fragmentationVectorSize > 1 && lengths[1] < 1024 &&
+      parts->fragmentationTimeDiff[1] < 16384) {
+    if (offsets[1] > size || lengths[1] > size - offsets[1]) return -1;
+    if (lengths[0] + lengths[1] + 5 > room) return -1;
+    const uint32_t header =
+        static_cast<uint32_t>(parts->fragmentationTimeDiff[1]) << 10 | lengths[1];
+    *out++ = 0x80 | types[1];
+    *out++ = static_cast<uint8_t>(header >> 16);
+    *out++ = static_cast<uint8_t>(header >> 8);
+    *out++ = static_cast<uint8_t>(header);
+    *out++ = types[0];
+    memcpy(out, frame.data + offsets[1], lengths[1]);
+    out += lengths[1];
+  } else {
+    if (lengths[0] + 1 > room) return -1;
+    *out++ = types[0] & 0x7F;
+  }
+  memcpy(out, frame.data + offsets[0], lengths[0]);
+  out += lengths[0];
+  payload->length = static_cast<int32_t>(out - buffer_);
+  payload->payload_type = kRedundancyPayloadType;
+  return 1;
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,54 @@
+// Makes and ends the modules of an audio engine, in that order and back.
+#include "chat_engine/audio/shared_data.h"
+
+#include <atomic>
+
+#include "chat_engine/file/audio_file.h"
+#include "system_wrappers/trace.h"
+
+namespace OrvanRTC {
+namespace {
+
+std::atomic<int32_t> engines_made{0};
+
+std::unique_ptr<AudioFileWriter> MakeWriter(RecordingFormat format) {
+  return format == RecordingFormat::kWav ? CreateWavFileWriter() : CreateMediaFileWriter();
+}
+
+}  // namespace
+
+ChESharedData::ChESharedData()
+    : instance_id_(++engines_made),
+      api_lock_(CriticalSectionWrapper::Create()),
+      device_lock_(CriticalSectionWrapper::Create()),
+      statistics_(instance_id_),
+      near_end_(AudioProcessing::Create(instance_id_, MakeWriter)),
+      far_end_(AudioProcessing::Create(instance_id_)),
+      process_thread_(ProcessThread::Create("AudioProcessThread")) {
+  Trace::Acquire();
+  device_ = CreateAudioDeviceModule(instance_id_, kPlatformDefaultAudio);
+  if (device_) device_->AddRef();
+  coding_.reset(AudioCodingModule::Create(instance_id_));
+  if (near_end_) mixer_ = OutputMixer::Create(instance_id_, near_end_.get(), &statistics_);
+}
+
+ChESharedData::~ChESharedData() {
+  mixer_.reset();
+  coding_.reset();
+  if (device_) device_->Release();
+  ProcessThread::Destroy(process_thread_);
+  Trace::Release();
+}
+
+int32_t ChESharedData::SetAudioDeviceLayer(int32_t layer) {
+  if (layer == audio_layer_) return 0;
+  AudioDeviceModule* device = CreateAudioDeviceModule(instance_id_, static_cast<AudioLayer>(layer));
+  if (!device) return -1;
+  device->AddRef();
+  if (device_) device_->Release();
+  device_ = device;
+  audio_layer_ = layer;
+  return 0;
+}
+
+}  // namespace OrvanRTC
