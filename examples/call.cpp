@@ -165,6 +165,11 @@ class Host final : public OrvanRTC::HostAudioTransport,
   std::thread receiver_;
 };
 
+// Without a receiver, lines that go to a file are shown on the terminal too.
+struct FileOnly final : OrvanRTC::HostTraceReceiver {
+  void Print(int32_t, const char*, int32_t) override {}
+};
+
 // A microphone and a speaker in one room, at the rate of the spoken file.
 bool SetUpDevices(int rate, int echo_delay_ms) {
   if (SimAudio_Add("call-microphone", "Microphone of the call", 1, rate, 1) != 0 ||
@@ -220,8 +225,10 @@ Report RunUser(const Options& options, int user, int socket, const Sound& said) 
   Report report{};
   if (!SetUpDevices(said.rate, options.echo_delay_ms)) return report;
   OrvanRTC::TraceService* trace = createTraceService();
+  FileOnly file_only;
   if (!options.trace.empty()) {
     trace->StartTraceToFile((options.trace + "-" + std::to_string(user)).c_str(), 0, 0xFFFF);
+    trace->SetTraceCallback(&file_only);
   }
   std::string profile = options.profile.empty() ? "{}" : ReadText(options.profile);
   // Only application mode 1 leaves the codec to the host.

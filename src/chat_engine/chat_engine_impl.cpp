@@ -3,7 +3,7 @@
 
 #include "chat_engine/engine_parts.h"
 #include "chat_engine/parameters/parameter_helper.h"
-#include "chat_engine/statistics_block.h"
+#include "chat_engine/audio/statistics_block.h"
 #include "engine_profile/engine_profile.h"
 
 namespace OrvanRTC {

@@ -3,7 +3,7 @@
 
 #include "chat_engine/audio/audio_facade_impl.h"
 #include "chat_engine/engine_parts.h"
-#include "chat_engine/statistics_block.h"
+#include "chat_engine/audio/statistics_block.h"
 #include "engine_profile/engine_profile.h"
 #include "system_wrappers/trace.h"
 

@@ -8,7 +8,7 @@
 #include <iterator>
 
 #include "chat_engine/audio/audio_facade_impl.h"
-#include "chat_engine/statistics_block.h"
+#include "chat_engine/audio/statistics_block.h"
 #include "engine_profile/engine_profile.h"
 #include "system_wrappers/trace.h"
 

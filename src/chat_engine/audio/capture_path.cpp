@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "chat_engine/audio/output_mixer.h"
-#include "chat_engine/statistics_block.h"
+#include "chat_engine/audio/statistics_block.h"
 #include "engine_profile/engine_profile.h"
 #include "system_wrappers/log_message.h"
 #include "system_wrappers/tick_time.h"

@@ -6,7 +6,7 @@
 #include <cstring>
 
 #include "chat_engine/audio/device_tests.h"
-#include "chat_engine/statistics_block.h"
+#include "chat_engine/audio/statistics_block.h"
 #include "system_wrappers/tick_time.h"
 
 namespace OrvanRTC {

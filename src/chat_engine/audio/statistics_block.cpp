@@ -1,5 +1,5 @@
 // The figures as atomics in the layout that the host reads.
-#include "chat_engine/statistics_block.h"
+#include "chat_engine/audio/statistics_block.h"
 
 #include <atomic>
 #include <cstddef>

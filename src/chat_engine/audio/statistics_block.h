@@ -1,6 +1,6 @@
 // The process's figures (ChatEngineStats), written by capture, playout and host threads.
-#ifndef CHAT_ENGINE_STATISTICS_BLOCK_H_
-#define CHAT_ENGINE_STATISTICS_BLOCK_H_
+#ifndef CHAT_ENGINE_AUDIO_STATISTICS_BLOCK_H_
+#define CHAT_ENGINE_AUDIO_STATISTICS_BLOCK_H_
 
 #include <chat_engine/chat_engine.h>
 
@@ -18,4 +18,4 @@ void CopyStatistics(ChatEngineStats* out);
 
 }  // namespace OrvanRTC
 
-#endif  // CHAT_ENGINE_STATISTICS_BLOCK_H_
+#endif  // CHAT_ENGINE_AUDIO_STATISTICS_BLOCK_H_

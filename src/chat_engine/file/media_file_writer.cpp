@@ -1,0 +1,108 @@
+// Writes AAC through the system's sink writer.
+#include "chat_engine/file/audio_fifo.h"
+#include "chat_engine/file/audio_file_writer_base.h"
+#include "common_audio/resampler/push_resampler.h"
+#include "platform/media/media_foundation.h"
+#include "system_wrappers/trace.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr int32_t kOutputRate = 44100;
+constexpr size_t kSamplesPerFrame = 1024;
+constexpr int64_t kFrameDuration = 232199;  // 100 ns
+constexpr UINT32 kBytesPerSecond = 12000;
+
+class MediaFileWriter final : public AudioFileWriterBase {
+ public:
+  ~MediaFileWriter() override { Close(); }
+
+  bool Open(const char* path, int32_t sample_rate_hz, int32_t channels) override {
+    Close();
+    const HRESULT result = Begin(path);
+    if (FAILED(result)) {
+      Tell(result);
+      writer_.Release();
+      return false;
+    }
+    SetFormat(sample_rate_hz, channels);
+    fifo_.Reset();
+    next_time_ = 0;
+    return true;
+  }
+
+  int32_t Write(const int16_t* block) override {
+    if (!writer_) return -1;
+    int16_t converted[kOutputRate / 100 + 5];
+    const int count = Resample(block, samples_per_10ms_ / channels_, channels_, sample_rate_,
+                               converted, kOutputRate / 100 + 5, 1, kOutputRate, &resampler_);
+    if (count < 0) return count;
+    fifo_.Write(converted, static_cast<size_t>(count));
+    if (!fifo_.HasAtLeast(kSamplesPerFrame)) return 0;
+    const HRESULT result = WriteFrame();
+    if (FAILED(result)) Tell(result);
+    return FAILED(result) ? -1 : 0;
+  }
+
+  // A last piece below one codec frame is dropped.
+  void Close() override {
+    if (writer_ && FAILED(writer_->Finalize())) {
+      Trace::Add(kTraceError, kModuleAudioEngine, -1,
+                 "Error closing compressed file, error code = ");
+    }
+    writer_.Release();
+  }
+
+ private:
+  static void Tell(HRESULT result) {
+    Trace::Add(kTraceError, kModuleAudioEngine, -1,
+               "Failed to initialize the sink writer, error code = %d", result);
+  }
+
+  HRESULT Begin(const char* path) {
+    MFStartup(MF_VERSION, 0);
+    HRESULT result = MFCreateSinkWriterFromURL(path, writer_.Receive());
+    if (FAILED(result)) return result;
+    ComPointer<IMFMediaType> output, input;
+    MFCreateMediaType(output.Receive());
+    output->SetFormat({MediaFormat::kAac, 16, kOutputRate, 1, kBytesPerSecond});
+    MFCreateMediaType(input.Receive());
+    input->SetFormat({MediaFormat::kPcm, 16, kOutputRate, 1, kOutputRate * 2});
+    if (FAILED(result = writer_->AddStream(output.get(), &stream_))) return result;
+    if (FAILED(result = writer_->SetInputMediaType(stream_, input.get()))) return result;
+    return writer_->BeginWriting();
+  }
+
+  HRESULT WriteFrame() {
+    constexpr DWORD kBytes = kSamplesPerFrame * sizeof(int16_t);
+    ComPointer<IMFMediaBuffer> buffer;
+    ComPointer<IMFSample> sample;
+    HRESULT result = MFCreateMemoryBuffer(kBytes, buffer.Receive());
+    if (FAILED(result)) return result;
+    BYTE* data = nullptr;
+    if (FAILED(result = buffer->Lock(&data, nullptr, nullptr))) return result;
+    fifo_.Read(reinterpret_cast<int16_t*>(data), kSamplesPerFrame);
+    buffer->Unlock();
+    buffer->SetCurrentLength(kBytes);
+    if (FAILED(result = MFCreateSample(sample.Receive()))) return result;
+    if (FAILED(result = sample->AddBuffer(buffer.get()))) return result;
+    sample->SetSampleTime(next_time_);
+    sample->SetSampleDuration(kFrameDuration);
+    next_time_ += kFrameDuration;
+    return writer_->WriteSample(stream_, sample.get());
+  }
+
+  ComPointer<IMFSinkWriter> writer_;
+  DWORD stream_ = 0;
+  int64_t next_time_ = 0;  // 100 ns
+  AudioFifo fifo_;
+  PushResampler resampler_;
+};
+
+}  // namespace
+
+std::unique_ptr<AudioFileWriter> CreateMediaFileWriter() {
+  return std::make_unique<MediaFileWriter>();
+}
+
+}  // namespace OrvanRTC

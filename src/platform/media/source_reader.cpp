@@ -1,0 +1,145 @@
+// Decodes the first sound stream of a file into 16-bit PCM.
+#include <cstring>
+
+#include "platform/com_object.h"
+#include "platform/media/ffmpeg_handles.h"
+#include "platform/media/media_foundation.h"
+
+namespace OrvanRTC {
+namespace {
+
+class SourceReader final : public ComObject<IMFSourceReader> {
+ public:
+  ~SourceReader() override { avformat_close_input(&file_); }
+
+  bool Open(const char* path) {
+    if (avformat_open_input(&file_, path, nullptr, nullptr) != 0 ||
+        avformat_find_stream_info(file_, nullptr) < 0) {
+      return false;
+    }
+    const AVCodec* codec = nullptr;
+    stream_ = av_find_best_stream(file_, AVMEDIA_TYPE_AUDIO, -1, -1, &codec, 0);
+    if (stream_ < 0 || !codec) return false;
+    decoder_.reset(avcodec_alloc_context3(codec));
+    if (avcodec_parameters_to_context(decoder_.get(), file_->streams[stream_]->codecpar) < 0 ||
+        avcodec_open2(decoder_.get(), codec, nullptr) != 0) {
+      return false;
+    }
+    format_.samples_per_second = static_cast<UINT32>(decoder_->sample_rate);
+    format_.channels = static_cast<UINT32>(decoder_->ch_layout.nb_channels);
+    return format_.samples_per_second > 0 && format_.channels > 0;
+  }
+
+  HRESULT SetStreamSelection(DWORD, BOOL) override { return S_OK; }
+
+  HRESULT SetCurrentMediaType(DWORD, IMFMediaType* type) override {
+    MediaFormat wanted;
+    type->GetFormat(&wanted);
+    if (wanted.subtype != MediaFormat::kPcm || wanted.bits_per_sample != 16) return E_INVALIDARG;
+    if (wanted.samples_per_second != 0) format_.samples_per_second = wanted.samples_per_second;
+    if (wanted.channels != 0) format_.channels = wanted.channels;
+    converter_.reset();
+    return S_OK;
+  }
+
+  HRESULT GetCurrentMediaType(DWORD, IMFMediaType** type) override {
+    const HRESULT result = MFCreateMediaType(type);
+    if (FAILED(result)) return result;
+    MediaFormat format = format_;
+    format.average_bytes_per_second = format.samples_per_second * format.channels * 2;
+    return (*type)->SetFormat(format);
+  }
+
+  HRESULT ReadSample(DWORD, DWORD* flags, IMFSample** sample) override {
+    *flags = 0;
+    *sample = nullptr;
+    for (;;) {
+      const int received = avcodec_receive_frame(decoder_.get(), frame_.get());
+      if (received == 0) return Convert(frame_.get(), sample);
+      if (received == AVERROR_EOF) {
+        *flags = MF_SOURCE_READERF_ENDOFSTREAM;
+        return S_OK;
+      }
+      if (received != AVERROR(EAGAIN) || !FeedDecoder()) {
+        *flags = MF_SOURCE_READERF_ERROR;
+        return E_FAIL;
+      }
+    }
+  }
+
+  HRESULT SetCurrentPosition(int64_t position) override {
+    if (position != 0 || av_seek_frame(file_, stream_, 0, AVSEEK_FLAG_BACKWARD) < 0) return E_FAIL;
+    avcodec_flush_buffers(decoder_.get());
+    converter_.reset();
+    return S_OK;
+  }
+
+  HRESULT GetDuration(int64_t* duration) override {
+    if (file_->duration <= 0) return E_FAIL;
+    *duration = file_->duration * 10;  // from microseconds
+    return S_OK;
+  }
+
+ private:
+  // Broken packets are passed over, as a player would do.
+  bool FeedDecoder() {
+    for (;;) {
+      av_packet_unref(packet_.get());
+      const int read = av_read_frame(file_, packet_.get());
+      if (read < 0) return avcodec_send_packet(decoder_.get(), nullptr) == 0;
+      if (packet_->stream_index != stream_) continue;
+      if (avcodec_send_packet(decoder_.get(), packet_.get()) == 0) return true;
+    }
+  }
+
+  HRESULT Convert(AVFrame* frame, IMFSample** sample) {
+    const int channels = static_cast<int>(format_.channels);
+    const int rate = static_cast<int>(format_.samples_per_second);
+    if (!converter_) {
+      AVChannelLayout layout;
+      av_channel_layout_default(&layout, channels);
+      SwrContext* converter = nullptr;
+      if (swr_alloc_set_opts2(&converter, &layout, AV_SAMPLE_FMT_S16, rate, &frame->ch_layout,
+                              static_cast<AVSampleFormat>(frame->format), frame->sample_rate, 0,
+                              nullptr) != 0) {
+        return E_FAIL;
+      }
+      converter_.reset(converter);
+      if (swr_init(converter) != 0) return E_FAIL;
+    }
+    const int room = swr_get_out_samples(converter_.get(), frame->nb_samples);
+    if (room < 0) return E_FAIL;
+    ComPointer<IMFMediaBuffer> buffer;
+    MFCreateMemoryBuffer(static_cast<DWORD>(room * channels * 2), buffer.Receive());
+    BYTE* data = nullptr;
+    buffer->Lock(&data, nullptr, nullptr);
+    const int converted =
+        swr_convert(converter_.get(), &data, room,
+                    const_cast<const uint8_t**>(frame->extended_data), frame->nb_samples);
+    buffer->Unlock();
+    if (converted < 0) return E_FAIL;
+    buffer->SetCurrentLength(static_cast<DWORD>(converted * channels * 2));
+    MFCreateSample(sample);
+    return (*sample)->AddBuffer(buffer.get());
+  }
+
+  AVFormatContext* file_ = nullptr;
+  int stream_ = -1;
+  MediaFormat format_;
+  FfmpegPointer<AVCodecContext> decoder_;
+  FfmpegPointer<SwrContext> converter_;
+  const FfmpegPointer<AVPacket> packet_{av_packet_alloc()};
+  const FfmpegPointer<AVFrame> frame_{av_frame_alloc()};
+};
+
+}  // namespace
+
+HRESULT MFCreateSourceReaderFromURL(const char* path, IMFSourceReader** reader) {
+  ComPointer<SourceReader> source(new SourceReader);
+  if (!path || !source->Open(path)) return E_FAIL;
+  source->AddRef();
+  *reader = source.get();
+  return S_OK;
+}
+
+}  // namespace OrvanRTC
