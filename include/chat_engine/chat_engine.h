@@ -21,7 +21,7 @@ struct ChatEngineStats {
   int32_t echo_return_loss_enhancement_db;
   int32_t poor_echo_delays;
   int32_t echo_delay_quality;
-  int32_t capture_level;  // 0 (loudest) to 127
+  int32_t capture_level;  // 0 to 127 (full scale)
   int32_t howling_state;
   int32_t half_capture_callbacks;
   int32_t half_playout_callbacks;

@@ -19,10 +19,11 @@ struct SimulatedClass {
   CreateFunction create;
 };
 
-// Filled while the library loads, only read afterwards.
+// Filled while the library loads, only read afterwards; never destroyed, as threads may still call
+// while the process ends.
 std::vector<SimulatedClass>& Classes() {
-  static std::vector<SimulatedClass> classes;
-  return classes;
+  static auto* const classes = new std::vector<SimulatedClass>;
+  return *classes;
 }
 
 constexpr char32_t kReplacement = 0xFFFD;

@@ -26,10 +26,7 @@ class ClientStream : public SoundStream {
         plays(stream_plays),
         needs_event(stream_needs_event) {}
 
-  ~ClientStream() override {
-    std::lock_guard guard(SoundMachine::Get().lock);
-    endpoint->RemoveStream(this);
-  }
+  ~ClientStream() override { SoundMachine::Get().Close(*endpoint, this); }
 
   int Play(int16_t* samples, int frames) override {
     const auto count = queue.Take(samples, static_cast<size_t>(frames * endpoint->channels));

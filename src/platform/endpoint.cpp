@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "platform/sound_machine.h"
-#include "system_wrappers/event_wrapper.h"
 
 namespace OrvanRTC {
 
@@ -127,12 +126,12 @@ void Endpoint::GiveToListeners(const SoundBlock& block) {
   }
 }
 
-void Endpoint::SignalStreams() {
+void Endpoint::CollectEvents(std::vector<HANDLE>& events) const {
   if (faults.no_events) return;
   for (const auto* streams : {&players_, &listeners_}) {
     for (SoundStream* stream : *streams) {
       if (!stream->started || stream->lost) continue;
-      if (HANDLE event = stream->ReadyEvent()) event->Set();
+      if (const HANDLE event = stream->ReadyEvent()) events.push_back(event);
     }
   }
 }

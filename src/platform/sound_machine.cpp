@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "platform/sim_audio.h"
+#include "system_wrappers/event_wrapper.h"
 
 namespace OrvanRTC {
 
@@ -75,6 +76,10 @@ std::vector<std::shared_ptr<Endpoint>> SoundMachine::Active(bool capture) const 
 // Ticks have fixed deadlines, so late ones are made up and the average pace is exact.
 void SoundMachine::RunClock() {
   pthread_setname_np(pthread_self(), "sim_sound_clock");
+  // A sound card does not wait for busy programs.
+  DWORD task_index = 0;
+  clock_task_ = AvSetMmThreadCharacteristicsA("Pro Audio", &task_index);
+  AvSetMmThreadPriority(clock_task_, AVRT_PRIORITY_CRITICAL + 1);
   int64_t deadline = MonotonicTime();
   int64_t last = 0;
   for (;;) {
@@ -86,18 +91,27 @@ void SoundMachine::RunClock() {
 }
 
 void SoundMachine::Tick(int64_t now) {
+  std::unique_lock guard(lock);
+  for (const auto& endpoint : endpoints) {
+    if (!endpoint->capture) endpoint->PlayPeriod(now);
+  }
+  for (const auto& endpoint : endpoints) {
+    if (endpoint->capture) endpoint->RecordPeriod(now);
+  }
+  events_.clear();
+  for (const auto& endpoint : endpoints) endpoint->CollectEvents(events_);
+  std::lock_guard signalling(signalling_);
+  guard.unlock();  // whom the events wake wants it at once
+  for (const HANDLE event : events_) event->Set();
+  ticked.notify_all();
+}
+
+void SoundMachine::Close(Endpoint& endpoint, SoundStream* stream) {
   {
     std::lock_guard guard(lock);
-    for (const auto& endpoint : endpoints) {
-      if (!endpoint->capture) endpoint->PlayPeriod(now);
-    }
-    for (const auto& endpoint : endpoints) {
-      if (endpoint->capture) endpoint->RecordPeriod(now);
-    }
-    // Under the lock: a stream that is closed now does not touch its event any more.
-    for (const auto& endpoint : endpoints) endpoint->SignalStreams();
+    endpoint.RemoveStream(stream);
   }
-  ticked.notify_all();
+  std::lock_guard signalling(signalling_);
 }
 
 }  // namespace OrvanRTC

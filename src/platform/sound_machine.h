@@ -11,6 +11,7 @@
 
 #include "platform/core_audio.h"
 #include "platform/sample_queue.h"
+#include "platform/system_state.h"
 
 namespace OrvanRTC {
 
@@ -86,7 +87,7 @@ class Endpoint {
 
   void PlayPeriod(int64_t now);
   void RecordPeriod(int64_t now);
-  void SignalStreams();
+  void CollectEvents(std::vector<HANDLE>& events) const;
 
   // Speakers.
   int FramesToRead() const;
@@ -143,6 +144,9 @@ class SoundMachine {
   std::vector<std::shared_ptr<Endpoint>> Active(bool capture) const;
   void Reset();
 
+  // Takes the stream off its endpoint. When this returns its event is not used any more.
+  void Close(Endpoint& endpoint, SoundStream* stream);
+
   std::mutex lock;
   std::condition_variable ticked;
   std::vector<std::shared_ptr<Endpoint>> endpoints;  // in the order of adding
@@ -152,6 +156,10 @@ class SoundMachine {
   SoundMachine();
   void RunClock();
   void Tick(int64_t now);
+
+  AvTask* clock_task_ = nullptr;
+  std::mutex signalling_;  // held while events are set, with the lock already free
+  std::vector<HANDLE> events_;
 };
 
 // Holds the machine's lock during a Windows-named call on an endpoint.

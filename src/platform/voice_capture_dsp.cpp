@@ -75,10 +75,7 @@ class VoiceStream : public SoundStream {
     started = true;
   }
 
-  ~VoiceStream() override {
-    std::lock_guard guard(SoundMachine::Get().lock);
-    endpoint->RemoveStream(this);
-  }
+  ~VoiceStream() override { SoundMachine::Get().Close(*endpoint, this); }
 
   void Record(const SoundBlock& block) override {
     mono_.resize(static_cast<size_t>(block.frames));

@@ -130,13 +130,16 @@ namespace {
 template <typename Device>
 constexpr bool kCaptures = std::is_same_v<Device, WaveInDevice>;
 
-// Guarded by the machine's lock.
+// Guarded by the machine's lock; never destroyed, as the clock runs until the process ends.
 template <typename Device>
-std::vector<std::unique_ptr<Device>> open_devices;
+std::vector<std::unique_ptr<Device>>& OpenDevices() {
+  static auto* const devices = new std::vector<std::unique_ptr<Device>>;
+  return *devices;
+}
 
 template <typename Device>
 Device* FindOpen(DWORD_PTR handle) {
-  for (const auto& device : open_devices<Device>) {
+  for (const auto& device : OpenDevices<Device>()) {
     if (reinterpret_cast<DWORD_PTR>(device.get()) == handle) return device.get();
   }
   return nullptr;
@@ -206,7 +209,7 @@ MMRESULT Open(Device** handle, UINT index, const WAVEFORMATEX* format, DWORD fla
   auto device = std::make_unique<Device>(endpoint, format->nChannels);
   endpoint->AddStream(device.get(), !kCaptures<Device>);
   *handle = device.get();
-  open_devices<Device>.push_back(std::move(device));
+  OpenDevices<Device>().push_back(std::move(device));
   return MMSYSERR_NOERROR;
 }
 
@@ -215,7 +218,7 @@ MMRESULT Close(Device* handle) {
   return EndOpen(handle, [](Device& device) {
     if (!device.headers.empty()) return WAVERR_STILLPLAYING;
     device.endpoint->RemoveStream(&device);
-    std::erase_if(open_devices<Device>, [&](const auto& open) { return open.get() == &device; });
+    std::erase_if(OpenDevices<Device>(), [&](const auto& open) { return open.get() == &device; });
     return MMSYSERR_NOERROR;
   });
 }
@@ -235,7 +238,7 @@ template <typename Device>
 MMRESULT Prepare(Device* handle, WAVEHDR* header) {
   if (!header || !header->lpData) return MMSYSERR_INVALPARAM;
   return WithOpen(handle, [header](Device&) {
-    header->dwFlags = WHDR_PREPARED;
+    if (!(header->dwFlags & WHDR_INQUEUE)) header->dwFlags = WHDR_PREPARED;
     return MMSYSERR_NOERROR;
   });
 }

@@ -22,9 +22,10 @@ enum Control { kNone, kVolume, kMute, kOnOff, kLoudness, kBoolean, kMux };
 constexpr int kVolumeMaximum = 65535;
 constexpr DWORD kVolumeSteps = 255;
 
-// All guarded by the machine's lock.
-std::vector<SimMixerLine> set_lines;  // by a test; empty: the endpoints' own
-std::vector<std::unique_ptr<MixerDevice>> open_mixers;
+// Both are guarded by the machine's lock, and never destroyed: threads may still call while the
+// process ends.
+auto& set_lines = *new std::vector<SimMixerLine>;  // by a test; empty: the endpoints' own
+auto& open_mixers = *new std::vector<std::unique_ptr<MixerDevice>>;
 
 const std::vector<std::shared_ptr<Endpoint>>& Endpoints() { return SoundMachine::Get().endpoints; }
 

@@ -9,7 +9,7 @@ void* AlignedMalloc(size_t size, size_t alignment) {
   if (size == 0 || alignment == 0 || (alignment & (alignment - 1)) != 0) return nullptr;
   // The word before the returned address holds the block's own address.
   const size_t extra = sizeof(void*) + alignment - 1;
-  if (size > SIZE_MAX - extra || extra < alignment) return nullptr;
+  if (size > SIZE_MAX - extra) return nullptr;
   void* const block = std::malloc(size + extra);
   if (!block) return nullptr;
   const uintptr_t first = reinterpret_cast<uintptr_t>(block) + sizeof(void*);

@@ -13,6 +13,15 @@ void SortIntegers(void* data, uint32_t count) {
   boost::sort::spreadsort::integer_sort(first, first + count);
 }
 
+// The library's sort overflows when 32-bit values lie more than half their range apart; with the
+// sign bit turned round they sort as unsigned ones.
+void SortInt32(void* data, uint32_t count) {
+  auto* first = static_cast<uint32_t*>(data);
+  for (uint32_t i = 0; i < count; ++i) first[i] ^= 0x80000000u;
+  SortIntegers<uint32_t>(data, count);
+  for (uint32_t i = 0; i < count; ++i) first[i] ^= 0x80000000u;
+}
+
 template <typename Element>
 void SortByComparison(void* data, uint32_t count) {
   auto* first = static_cast<Element*>(data);
@@ -44,7 +53,7 @@ int32_t Sort(void* data, uint32_t count, int type) {
       SortIntegers<uint16_t>(data, count);
       break;
     case kSortInt32:
-      SortIntegers<int32_t>(data, count);
+      SortInt32(data, count);
       break;
     case kSortUint32:
       SortIntegers<uint32_t>(data, count);

@@ -17,6 +17,8 @@ namespace {
 
 constexpr int kRate = 48000;
 constexpr UINT32 kBlock = kRate / 100;
+// 1 s, so that nothing is lost when the system keeps a test from running.
+constexpr REFERENCE_TIME kBuffer = 10000000;
 
 // An initialised client of a default endpoint with its service, ready to start.
 template <typename Service>
@@ -29,7 +31,8 @@ struct Stream {
     enumerator->GetDefaultAudioEndpoint(flow, eConsole, device.Receive());
     device->Activate(IAudioClient::kId, CLSCTX_ALL, nullptr, client.ReceiveVoid());
     const WAVEFORMATEX format = Pcm16Format(kRate, 1);
-    EXPECT_EQ(S_OK, client->Initialize(AUDCLNT_SHAREMODE_SHARED, flags, 0, 0, &format, nullptr));
+    EXPECT_EQ(S_OK,
+              client->Initialize(AUDCLNT_SHAREMODE_SHARED, flags, kBuffer, 0, &format, nullptr));
     if (flags == AUDCLNT_STREAMFLAGS_EVENTCALLBACK) client->SetEventHandle(ready.get());
     EXPECT_EQ(S_OK, client->GetService(Service::kId, service.ReceiveVoid()));
   }
@@ -69,9 +72,10 @@ TEST_F(CoreAudio, ToneOverAnEchoPathKeepsPaceAndPitch) {
   const int buffered = played;
   ASSERT_EQ(S_OK, speaker.client->Start());
   ASSERT_EQ(S_OK, microphone.client->Start());
-  SimAudio_Gaps("sim-speakers");
 
   std::vector<int16_t> recorded;
+  int64_t first_counter = 0;
+  int64_t last_counter = 0;
   int64_t start = 0;
   int64_t now = 0;
   QueryPerformanceCounter(&start);
@@ -90,13 +94,17 @@ TEST_F(CoreAudio, ToneOverAnEchoPathKeepsPaceAndPitch) {
       QueryPerformanceCounter(&now);
       // Its first sample entered the microphone 10 ms ago, or longer when this thread came late.
       EXPECT_GE(now - static_cast<int64_t>(counter), 100000);
+      last_counter = static_cast<int64_t>(counter);
+      if (first_counter == 0) first_counter = last_counter;
     }
   }
-  const double periods = static_cast<double>(now - start) / 100000;
-  EXPECT_NEAR(periods, played - buffered, 2);
-  EXPECT_NEAR(periods, static_cast<double>(recorded.size()) / kBlock, 2);
-  EXPECT_LE(SimAudio_Gaps("sim-speakers"), 1);  // when the system kept this thread from running
+  // The stamps keep to the clock, and nothing is missing between them.
+  const auto blocks = static_cast<int64_t>(recorded.size() / kBlock);
+  EXPECT_EQ(last_counter - first_counter, (blocks - 1) * 100000);
+  EXPECT_NEAR(static_cast<double>(blocks), played - buffered, 2);
+  EXPECT_LT(now - last_counter, 5000000) << "late periods are made up";
   EXPECT_NEAR(5000, Peak(recorded), 5);
+  EXPECT_EQ(0, SimAudio_Gaps("sim-speakers"));
   const std::vector<int16_t> steady(recorded.begin() + kRate / 5, recorded.end());
   EXPECT_NEAR(1000, Pitch(steady, kRate), 0.01);
 }
@@ -132,7 +140,7 @@ TEST_F(CoreAudio, EchoIsLateToTheSample) {
   ASSERT_EQ(S_OK, speaker.client->Start());
   int64_t played = 0;
   int64_t heard = 0;
-  while (heard == 0) {
+  for (int i = 0; i < 200 && heard == 0; ++i) {
     ASSERT_EQ(kEventSignaled, microphone.ready->Wait(500));
     if (played == 0) played = FindPulse(*loopback.service.get());
     heard = FindPulse(*microphone.service.get());
@@ -178,7 +186,7 @@ TEST_F(CoreAudio, PacketsOfAnyLengthLoseNothing) {
 
   std::vector<int16_t> recorded;
   UINT64 last_counter = 0;
-  while (recorded.empty() || recorded.back() < 9000) {
+  for (int i = 0; i < 200 && (recorded.empty() || recorded.back() < 9000); ++i) {
     ASSERT_EQ(kEventSignaled, microphone.ready->Wait(500));
     BYTE* data = nullptr;
     UINT32 frames = 0;

@@ -13,6 +13,7 @@
 #include <utility>
 #include <vector>
 
+#include "system_wrappers/check.h"
 #include "system_wrappers/event_wrapper.h"
 #include "system_wrappers/log_message.h"
 #include "system_wrappers/thread_wrapper.h"
@@ -33,6 +34,10 @@ class Collector : public TraceCallback {
     std::lock_guard guard(lock_);
     lines_.push_back({level, text, length});
   }
+  bool HasLines() {
+    std::lock_guard guard(lock_);
+    return !lines_.empty();
+  }
   std::vector<Line> Take() {
     Trace::Flush();
     std::lock_guard guard(lock_);
@@ -51,7 +56,15 @@ class TraceTest : public ::testing::Test {
  protected:
   TraceTest() {
     std::filesystem::create_directories(folder_);
+    // Once an error has come through, the writer thread has passed its own greeting.
+    Trace::SetLevelFilter(kTraceError);
     Trace::Acquire();
+    Trace::SetTraceCallback(&collector_);
+    Trace::Add(kTraceError, kModulePlatform, -1, "%s", "ready");
+    while (!collector_.HasLines()) std::this_thread::yield();
+    Trace::SetTraceCallback(nullptr);
+    collector_.Take();
+    Trace::SetLevelFilter(255);
   }
   ~TraceTest() override {
     Trace::SetTraceCallback(nullptr);
@@ -252,6 +265,14 @@ TEST_F(TraceTest, EightThreadsTraceToCallbackAndRotatingFile) {
   std::vector<std::string> written = old;
   written.insert(written.end(), current.begin(), current.end());
   CheckOrder(written, kThreads);
+}
+
+TEST(CheckDeathTest, TellsWhatFailedAndEndsTheProcess) {
+  const int one = 1;
+  ENGINE_CHECK(one == 1);
+  EXPECT_DEATH(ENGINE_CHECK(one > 2),
+               "\n\n#\n# Fatal error in .*trace_test.cpp, line [0-9]+\n"
+               "# Check failed: one > 2\n# \n#\n");
 }
 
 TEST(TraceLifeTest, ComesAndGoesUnderItsCallers) {

@@ -275,25 +275,35 @@ void OutputMixerImpl::ReportVolumes() {
   });
 }
 
-// The echo control hears what the speaker plays, in mono and at its own rate.
-void OutputMixerImpl::TellEchoControl() {
-  work_.CopyFrom(mixed_);
-  if (work_.num_channels_ == 2) {
-    AudioFrameOps::StereoToMonoSamples(work_.data_, work_.samples_per_channel_, work_.data_);
-    work_.num_channels_ = 1;
-  }
-  if (near_end_->is_call_recording() || near_end_->is_far_end_recording()) {
-    near_end_->PushFarEndTap(work_.data_, work_.samples_per_channel_);
-  }
-  const int32_t rate = near_end_->sample_rate_hz();
-  if (rate <= kHighestProcessingRate && work_.sample_rate_hz_ <= kHighestProcessingRate &&
+void OutputMixerImpl::AnalyzeAtRate(int32_t rate) {
+  if (rate > kHighestProcessingRate || work_.sample_rate_hz_ > kHighestProcessingRate ||
       Resample(work_.data_, work_.samples_per_channel_, 1, work_.sample_rate_hz_, reference_.data_,
-               kMaxDataSizeSamples, 1, rate, &render_resampler_) > 0) {
-    reference_.sample_rate_hz_ = rate;
-    reference_.samples_per_channel_ = rate / 100;
-    reference_.num_channels_ = 1;
-    reference_.timestamp_ = mixed_.timestamp_;
-    near_end_->AnalyzeReverseStream(&reference_);
+               kMaxDataSizeSamples, 1, rate, &render_resampler_) < 0) {
+    return;
+  }
+  reference_.sample_rate_hz_ = rate;
+  reference_.samples_per_channel_ = rate / 100;
+  reference_.num_channels_ = 1;
+  reference_.timestamp_ = mixed_.timestamp_;
+  near_end_->AnalyzeReverseStream(&reference_);
+}
+
+// The echo control hears what the speaker plays, in mono and at its own rate. Where the mix has
+// that form it goes there itself, since render compression changes what is played.
+void OutputMixerImpl::TellEchoControl() {
+  const int32_t rate = near_end_->sample_rate_hz();
+  const bool records = near_end_->is_call_recording() || near_end_->is_far_end_recording();
+  if (mixed_.num_channels_ == 1 && mixed_.sample_rate_hz_ == rate) {
+    if (records) near_end_->PushFarEndTap(mixed_.data_, mixed_.samples_per_channel_);
+    near_end_->AnalyzeReverseStream(&mixed_);
+  } else {
+    work_.CopyFrom(mixed_);
+    if (work_.num_channels_ == 2) {
+      AudioFrameOps::StereoToMonoSamples(work_.data_, work_.samples_per_channel_, work_.data_);
+      work_.num_channels_ = 1;
+    }
+    if (records) near_end_->PushFarEndTap(work_.data_, work_.samples_per_channel_);
+    AnalyzeAtRate(rate);
   }
   near_end_->ApplyRenderGain(&mixed_);
   near_end_->FeedRenderLoudness(&mixed_);

@@ -81,6 +81,7 @@ class OutputMixerImpl final : public OutputMixer {
   void ReportVolumes();
   void OfferToObserver(AudioFrame* frame);
   void TellEchoControl();
+  void AnalyzeAtRate(int32_t rate);  // the work frame
   int32_t PutOut(uint32_t samples_per_channel, uint8_t channels, uint32_t rate, void* samples,
                  uint32_t& samples_out);
 

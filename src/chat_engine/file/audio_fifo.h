@@ -11,6 +11,9 @@ namespace OrvanRTC {
 
 class AudioFifo {
  public:
+  // Room for whatever usually waits, so that the 10 ms paths do not allocate.
+  AudioFifo() { samples_.reserve(50000); }
+
   void Write(const int16_t* samples, size_t count) {
     // What was read goes first, so that the buffer grows no longer than it must.
     samples_.erase(samples_.begin(), samples_.begin() + static_cast<ptrdiff_t>(start_));

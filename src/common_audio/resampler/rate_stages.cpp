@@ -31,8 +31,7 @@ Pair Multiply(Pair a, Pair b) {
 
 // Towards zero; a negative exact multiple comes out one too high.
 Pair Shift14(Pair value) {
-  const Pair shifted = value >> 14;
-  return shifted - (shifted < 0);  // a true comparison is -1
+  return (value >> 14) - (value < 0);  // a true comparison is -1
 }
 
 // The two branches of three first-order all-pass sections each. State: the four words of branch A,

@@ -311,6 +311,7 @@ int32_t AudioCodingModuleImpl::ProcessDualStream(uint8_t* stream, Payload* paylo
   ResetFragmentation(0);
   auto fragmentation = std::make_unique<FragmentationHeader>(fragmentation_);
   fragmentation->fragmentationVectorSize = static_cast<uint16_t>(count);
+  int32_t result = 0;
   for (int i = 0; i < count; ++i) {
     uint8_t* to = stream + fragmentation->fragmentationOffset[i];
     int32_t length = static_cast<int32_t>(waiting_length);
@@ -320,9 +321,11 @@ int32_t AudioCodingModuleImpl::ProcessDualStream(uint8_t* stream, Payload* paylo
       std::copy_n(red_buffer_, waiting_length, to);
     }
     if (length < 0) {
-      return Fail(parts[i].encoder == primary
-                      ? "ProcessDualStream(): Encoding of primary encoder Failed"
-                      : "ProcessDualStream(): Encoding of secondary encoder Failed");
+      // The others are encoded all the same, so that no encoder falls behind.
+      result = Fail(parts[i].encoder == primary
+                        ? "ProcessDualStream(): Encoding of primary encoder Failed"
+                        : "ProcessDualStream(): Encoding of secondary encoder Failed");
+      continue;
     }
     fragmentation->fragmentationLength[i] = static_cast<uint32_t>(length);
     fragmentation->fragmentationPlType[i] = parts[i].payload_type;
@@ -330,6 +333,7 @@ int32_t AudioCodingModuleImpl::ProcessDualStream(uint8_t* stream, Payload* paylo
         static_cast<uint16_t>(payload->timestamp - parts[i].timestamp);
     payload->length += length;
   }
+  if (result < 0) return result;
   payload->send = true;
   payload->frame_type = kSpeechFrame;
   payload->payload_type = red_pltype_;

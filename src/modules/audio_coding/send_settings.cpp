@@ -26,6 +26,7 @@ void AudioCodingModuleImpl::ResetFragmentation(int size) {
 void AudioCodingModuleImpl::ClearRed(int fragments) {
   std::fill(std::begin(red_buffer_), std::end(red_buffer_), uint8_t{0});
   ResetFragmentation(fragments);
+  is_first_red_ = true;
 }
 
 int32_t AudioCodingModuleImpl::InitializeSender() {

@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "platform/com_object.h"
+#include "platform/media/ffmpeg_handles.h"
 #include "platform/media/media_foundation.h"
 
 namespace OrvanRTC {
@@ -70,7 +71,10 @@ class MediaSample final : public ComObject<IMFSample> {
 
 }  // namespace
 
-HRESULT MFStartup(ULONG version, DWORD) { return version == MF_VERSION ? S_OK : E_INVALIDARG; }
+HRESULT MFStartup(ULONG version, DWORD) {
+  av_log_set_level(AV_LOG_QUIET);  // the host's error output is not ours
+  return version == MF_VERSION ? S_OK : E_INVALIDARG;
+}
 HRESULT MFShutdown() { return S_OK; }
 HRESULT MFCreateMediaType(IMFMediaType** type) { return HandOut(new MediaType, type); }
 HRESULT MFCreateSample(IMFSample** sample) { return HandOut(new MediaSample, sample); }

@@ -23,7 +23,7 @@ class SinkWriter final : public ComObject<IMFSinkWriter> {
   }
 
   bool Open(const char* path) {
-    const char* container = EndsWith(path, ".aac") ? "adts" : "ipod";
+    const char* container = EndsWith(path, ".aac") ? "adts" : "mp4";
     return avformat_alloc_output_context2(&file_, nullptr, container, path) >= 0 &&
            avio_open(&file_->pb, path, AVIO_FLAG_WRITE) >= 0;
   }

@@ -1,5 +1,6 @@
 // Decodes the first sound stream of a file into 16-bit PCM.
-#include <cstring>
+#include <utility>
+#include <vector>
 
 #include "platform/com_object.h"
 #include "platform/media/ffmpeg_handles.h"
@@ -7,6 +8,9 @@
 
 namespace OrvanRTC {
 namespace {
+
+// Below this a few bytes of a broken file would become hours of sound.
+constexpr int kLowestRate = 1000;
 
 class SourceReader final : public ComObject<IMFSourceReader> {
  public:
@@ -25,6 +29,7 @@ class SourceReader final : public ComObject<IMFSourceReader> {
         avcodec_open2(decoder_.get(), codec, nullptr) != 0) {
       return false;
     }
+    if (file_->duration_estimation_method == AVFMT_DURATION_FROM_BITRATE) MeasureDuration();
     format_.samples_per_second = static_cast<UINT32>(decoder_->sample_rate);
     format_.channels = static_cast<UINT32>(decoder_->ch_layout.nb_channels);
     return format_.samples_per_second > 0 && format_.channels > 0;
@@ -81,6 +86,17 @@ class SourceReader final : public ComObject<IMFSourceReader> {
   }
 
  private:
+  // Without an index the length is a guess, far off when the sound changes.
+  void MeasureDuration() {
+    int64_t duration = 0;
+    while (av_read_frame(file_, packet_.get()) >= 0) {
+      if (packet_->stream_index == stream_) duration += packet_->duration;
+      av_packet_unref(packet_.get());
+    }
+    file_->duration = av_rescale_q(duration, file_->streams[stream_]->time_base, {1, AV_TIME_BASE});
+    av_seek_frame(file_, stream_, 0, AVSEEK_FLAG_BACKWARD);
+  }
+
   // Broken packets are passed over, as a player would do.
   bool FeedDecoder() {
     for (;;) {
@@ -92,21 +108,33 @@ class SourceReader final : public ComObject<IMFSourceReader> {
     }
   }
 
-  HRESULT Convert(AVFrame* frame, IMFSample** sample) {
-    const int channels = static_cast<int>(format_.channels);
-    const int rate = static_cast<int>(format_.samples_per_second);
-    if (!converter_) {
-      AVChannelLayout layout;
-      av_channel_layout_default(&layout, channels);
-      SwrContext* converter = nullptr;
-      if (swr_alloc_set_opts2(&converter, &layout, AV_SAMPLE_FMT_S16, rate, &frame->ch_layout,
-                              static_cast<AVSampleFormat>(frame->format), frame->sample_rate, 0,
-                              nullptr) != 0) {
-        return E_FAIL;
-      }
-      converter_.reset(converter);
-      if (swr_init(converter) != 0) return E_FAIL;
+  // A stream may change its format on the way.
+  bool PrepareConverter(AVFrame* frame) {
+    const SoundFormat input{frame->format, frame->sample_rate, frame->ch_layout.nb_channels};
+    if (converter_ && input == converter_input_) return true;
+    converter_.reset();
+    if (frame->sample_rate < kLowestRate) return false;
+    AVChannelLayout layout;
+    av_channel_layout_default(&layout, static_cast<int>(format_.channels));
+    SwrContext* converter = nullptr;
+    swr_alloc_set_opts2(&converter, &layout, AV_SAMPLE_FMT_S16,
+                        static_cast<int>(format_.samples_per_second), &frame->ch_layout,
+                        static_cast<AVSampleFormat>(frame->format), frame->sample_rate, 0, nullptr);
+    FfmpegPointer<SwrContext> owner(converter);
+    // One channel keeps its level on both sides.
+    const std::vector<double> ones(format_.channels, 1.0);
+    if (!converter || (input.channels == 1 && swr_set_matrix(converter, ones.data(), 1) != 0) ||
+        swr_init(converter) != 0) {
+      return false;
     }
+    converter_ = std::move(owner);
+    converter_input_ = input;
+    return true;
+  }
+
+  HRESULT Convert(AVFrame* frame, IMFSample** sample) {
+    if (!PrepareConverter(frame)) return E_FAIL;
+    const int channels = static_cast<int>(format_.channels);
     const int room = swr_get_out_samples(converter_.get(), frame->nb_samples);
     if (room < 0) return E_FAIL;
     ComPointer<IMFMediaBuffer> buffer;
@@ -123,11 +151,17 @@ class SourceReader final : public ComObject<IMFSourceReader> {
     return (*sample)->AddBuffer(buffer.get());
   }
 
+  struct SoundFormat {
+    int sample_format, rate, channels;
+    bool operator==(const SoundFormat&) const = default;
+  };
+
   AVFormatContext* file_ = nullptr;
   int stream_ = -1;
   MediaFormat format_;
   FfmpegPointer<AVCodecContext> decoder_;
   FfmpegPointer<SwrContext> converter_;
+  SoundFormat converter_input_{};
   const FfmpegPointer<AVPacket> packet_{av_packet_alloc()};
   const FfmpegPointer<AVFrame> frame_{av_frame_alloc()};
 };

@@ -78,7 +78,8 @@ int JitterBufferImpl::GetAudioInternal(int max_samples, int16_t* output, int* sa
                             << output_size_samples_ << " * " << *num_channels;
     total_samples = std::max(max_samples, 0);
   }
-  const int samples_read = sync_buffer_->ReadNextInterleaved(total_samples / *num_channels, output);
+  const int room = total_samples / *num_channels;
+  const int samples_read = room > 0 ? sync_buffer_->ReadNextInterleaved(room, output) : 0;
   ENGINE_LOG(kLogVerbose) << "Sync buffer (" << *num_channels << " channel(s)): insert "
                           << algorithm_buffer_->Size() << " samples, extract " << samples_read
                           << " samples";
@@ -170,9 +171,9 @@ int JitterBufferImpl::GetDecision(Step* step) {
   state.playout_position = playout_position_;
   if (IsComfortNoiseMode(last_mode_)) CorrectLevelDuringComfortNoise(header);
 
-  Operations operation =
-      decision_logic_->GetDecision(*sync_buffer_, *expand_, decoder_frame_length_, header,
-                                   last_mode_, step->play_dtmf, &reset_decoder_);
+  const Situation now = {end_timestamp, samples_left, decoder_frame_length_,
+                         header,        last_mode_,   step->play_dtmf};
+  const Operations operation = decision_logic_->GetDecision(now, &reset_decoder_);
   stats_.MarkTick(operation);
   last_operation_ = operation;
 

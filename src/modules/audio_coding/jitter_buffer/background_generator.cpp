@@ -267,14 +267,7 @@ int BackgroundGenerator::GenerateNoise(int requested_samples, int overlap_length
   if (length <= kMaxNoiseLength) state_->Generate(noise, length);
   state_->ApplyFade(noise, length);
 
-  // What was played dies away into the noise.
-  const DspUtils::OverlapWindow window = DspUtils::OverlapWindowFor(overlap);
-  int16_t* const played = (*sync_buffer)[0].data() + sync_buffer->Size() - overlap;
-  for (int i = 0; i < overlap; ++i) {
-    played[i] = static_cast<int16_t>((played[i] * (window.mute - i * window.step) +
-                                      noise[i] * ((i + 1) * window.step) + 16384) >>
-                                     15);
-  }
+  DspUtils::FadeInto(noise, overlap, (*sync_buffer)[0].data() + sync_buffer->Size() - overlap);
   output->PopFront(overlap);
   state_->first_call = false;
   return 0;
@@ -291,12 +284,8 @@ int BackgroundGenerator::AddNoise(int requested_samples, int overlap_length,
   state_->ApplyFade(noise, length);
 
   // The concealment has joined the two signals already: here the noise only rises.
-  const DspUtils::OverlapWindow window = DspUtils::OverlapWindowFor(overlap);
-  int16_t* const played = (*sync_buffer)[0].data() + sync_buffer->Size() - overlap;
-  for (int i = 0; i < overlap; ++i) {
-    noise[i] = static_cast<int16_t>((noise[i] * ((i + 1) * window.step) + 16384) >> 15);
-  }
-  AddInt16Saturated(played, noise, overlap);
+  DspUtils::ApplyGainRamp(noise, overlap, 0, (1 << 20) / (overlap + 1), noise);
+  AddInt16Saturated((*sync_buffer)[0].data() + sync_buffer->Size() - overlap, noise, overlap);
   AddInt16Saturated((*output)[0].data(), noise + overlap, length - overlap);
   state_->first_call = false;
   return 0;

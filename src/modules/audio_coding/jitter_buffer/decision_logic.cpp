@@ -5,9 +5,7 @@
 #include "modules/audio_coding/jitter_buffer/buffer_level_filter.h"
 #include "modules/audio_coding/jitter_buffer/decoder_database.h"
 #include "modules/audio_coding/jitter_buffer/delay_manager.h"
-#include "modules/audio_coding/jitter_buffer/expand.h"
 #include "modules/audio_coding/jitter_buffer/packet_buffer.h"
-#include "modules/audio_coding/jitter_buffer/sync_buffer.h"
 #include "system_wrappers/log_message.h"
 
 namespace OrvanRTC {
@@ -33,17 +31,13 @@ class DecisionLogicNormal : public DecisionLogic {
   using DecisionLogic::DecisionLogic;
 
  protected:
-  Operations GetDecisionSpecialized(const SyncBuffer& sync_buffer, const Expand& expand,
-                                    int decoder_frame_length, const RTPHeader* packet_header,
-                                    Modes prev_mode, bool play_dtmf, bool* reset_decoder) override;
+  Operations GetDecisionSpecialized(const Situation& now, bool* reset_decoder) override;
 
  private:
   Operations NoPacket(bool play_dtmf) const;
-  Operations ExpectedPacketAvailable(Modes prev_mode, bool play_dtmf) const;
-  Operations FuturePacketAvailable(int samples_left, int decoder_frame_length, Modes prev_mode,
-                                   uint32_t target_timestamp, uint32_t available_timestamp,
-                                   bool play_dtmf);
-  bool UnderTargetLevel() const;
+  Operations ExpectedPacketAvailable(const Situation& now) const;
+  Operations FuturePacketAvailable(const Situation& now);
+  bool ShouldWait(const Situation& now) const;
 };
 
 // For fax and data: the timing is never changed.
@@ -52,35 +46,23 @@ class DecisionLogicFax : public DecisionLogic {
   using DecisionLogic::DecisionLogic;
 
  protected:
-  Operations GetDecisionSpecialized(const SyncBuffer& sync_buffer, const Expand& expand,
-                                    int decoder_frame_length, const RTPHeader* packet_header,
-                                    Modes prev_mode, bool play_dtmf, bool* reset_decoder) override;
+  Operations GetDecisionSpecialized(const Situation& now, bool* reset_decoder) override;
 };
 
-Operations DecisionLogicNormal::GetDecisionSpecialized(
-    const SyncBuffer& sync_buffer, const Expand& expand, int decoder_frame_length,
-    const RTPHeader* packet_header, Modes prev_mode, bool play_dtmf, bool* reset_decoder) {
-  if (prev_mode == kModeError) return packet_header ? kUndefined : kExpand;
-  if (!packet_header) return NoPacket(play_dtmf);
-
-  const uint32_t target_timestamp = sync_buffer.end_timestamp();
-  const uint32_t available_timestamp = packet_header->timestamp;
-  if (decoder_database_->IsComfortNoise(packet_header->payloadType)) {
-    const int32_t overdue = static_cast<int32_t>(state.generated_noise_samples + target_timestamp -
-                                                 available_timestamp);
-    if (overdue >= 0) return kRfc3389Cng;
-    return prev_mode == kModeRfc3389Cng ? kRfc3389CngNoPacket : kExpand;
+Operations DecisionLogicNormal::GetDecisionSpecialized(const Situation& now, bool* reset_decoder) {
+  const RTPHeader* header = now.packet_header;
+  if (now.prev_mode == kModeError) return header ? kUndefined : kExpand;
+  if (!header) return NoPacket(now.play_dtmf);
+  if (decoder_database_->IsComfortNoise(header->payloadType)) {
+    if (Overdue(now) >= 0) return kRfc3389Cng;
+    return now.prev_mode == kModeRfc3389Cng ? kRfc3389CngNoPacket : kExpand;
   }
   if (num_consecutive_expands_ > kReinitAfterExpands) {
     *reset_decoder = true;
     return kNormal;
   }
-  if (target_timestamp == available_timestamp) return ExpectedPacketAvailable(prev_mode, play_dtmf);
-  if (IsNewerTimestamp(available_timestamp, target_timestamp)) {
-    const int samples_left = sync_buffer.UnplayedLength() - expand.overlap_length();
-    return FuturePacketAvailable(samples_left, decoder_frame_length, prev_mode, target_timestamp,
-                                 available_timestamp, play_dtmf);
-  }
+  if (header->timestamp == now.target_timestamp) return ExpectedPacketAvailable(now);
+  if (IsNewerTimestamp(header->timestamp, now.target_timestamp)) return FuturePacketAvailable(now);
   return kUndefined;  // older than what was played: the stream starts over
 }
 
@@ -90,8 +72,8 @@ Operations DecisionLogicNormal::NoPacket(bool play_dtmf) const {
   return play_dtmf ? kDtmf : kExpand;
 }
 
-Operations DecisionLogicNormal::ExpectedPacketAvailable(Modes prev_mode, bool play_dtmf) const {
-  if (prev_mode == kModeExpand || play_dtmf) return kNormal;
+Operations DecisionLogicNormal::ExpectedPacketAvailable(const Situation& now) const {
+  if (now.prev_mode == kModeExpand || now.play_dtmf) return kNormal;
   int low_limit;
   int high_limit;
   delay_manager_.BufferLimits(&low_limit, &high_limit);
@@ -102,66 +84,57 @@ Operations DecisionLogicNormal::ExpectedPacketAvailable(Modes prev_mode, bool pl
   return kNormal;
 }
 
-Operations DecisionLogicNormal::FuturePacketAvailable(int samples_left, int decoder_frame_length,
-                                                      Modes prev_mode, uint32_t target_timestamp,
-                                                      uint32_t available_timestamp,
-                                                      bool play_dtmf) {
-  const uint32_t leap = available_timestamp - target_timestamp;
-  if (prev_mode == kModeExpand && leap < 100u * output_size_samples_) {
-    // The missing packet may still come.
-    const bool zelk = state.dtx_stream_state == kDtxZelkWithoutCng;
-    const bool waited_enough = zelk ? expand_decisions_ >= kMaxWaitForPacketZelk
-                                    : num_consecutive_expands_ >= kMaxWaitForPacket;
-    const bool too_early =
-        zelk ? leap >= static_cast<uint32_t>(expand_decisions_ * output_size_samples_)
-             : leap > static_cast<uint32_t>(num_consecutive_expands_ * output_size_samples_);
-    if (!waited_enough && too_early && UnderTargetLevel()) return play_dtmf ? kDtmf : kExpand;
-  }
+Operations DecisionLogicNormal::FuturePacketAvailable(const Situation& now) {
+  if (now.prev_mode == kModeExpand && ShouldWait(now)) return now.play_dtmf ? kDtmf : kExpand;
 
-  const int buffered =
-      BufferedSamples(samples_left + packet_buffer_.NumPacketsInBuffer() * decoder_frame_length,
-                      decoder_frame_length);
-  if (IsComfortNoiseMode(prev_mode)) {
-    const int32_t overdue = static_cast<int32_t>(state.generated_noise_samples + target_timestamp -
-                                                 available_timestamp);
+  const int buffered = BufferedSamples(
+      now.samples_left + packet_buffer_.NumPacketsInBuffer() * now.decoder_frame_length,
+      now.decoder_frame_length);
+  if (IsComfortNoiseMode(now.prev_mode)) {
     const int64_t optimal =
         int64_t{delay_manager_.TargetLevel()} * state.packet_length_samples >> 8;
-    if (overdue < 0 && buffered <= 4 * optimal) {
-      const int64_t excess = -int64_t{overdue} - optimal;
-      if (state.dtx_stream_state != kDtxOff && excess > optimal / 4) {
-        state.generated_noise_samples += static_cast<int>(excess);
-      }
-      return prev_mode == kModeRfc3389Cng ? kRfc3389CngNoPacket : kCodecInternalCng;
+    const int64_t wait = -int64_t{Overdue(now)};
+    if (wait <= 0 || buffered > 4 * optimal) return kNormal;
+    // In a pause without noise packets the delay settles at its best level.
+    const int64_t excess = wait - optimal;
+    if (state.dtx_stream_state != kDtxOff && excess > optimal / 4) {
+      state.generated_noise_samples += static_cast<int>(excess);
     }
-    return kNormal;
+    return now.prev_mode == kModeRfc3389Cng ? kRfc3389CngNoPacket : kCodecInternalCng;
   }
-  if (prev_mode == kModeExpand) return kMerge;
-  if (decoder_frame_length < output_size_samples_ && buffered > 160 * fs_mult_) return kMerge;
-  return play_dtmf ? kDtmf : kExpand;
+  if (now.prev_mode == kModeExpand) return kMerge;
+  if (now.decoder_frame_length < output_size_samples_ && buffered > 160 * fs_mult_) return kMerge;
+  return now.play_dtmf ? kDtmf : kExpand;
 }
 
-bool DecisionLogicNormal::UnderTargetLevel() const {
-  const int factor = state.dtx_stream_state == kDtxZelkWithoutCng ? 2 : 1;
-  return buffer_level_filter_.filtered_current_level() <= factor * delay_manager_.TargetLevel();
+// After concealment: the packets before this one may still come.
+bool DecisionLogicNormal::ShouldWait(const Situation& now) const {
+  const uint32_t leap = now.packet_header->timestamp - now.target_timestamp;
+  if (leap >= 100u * output_size_samples_) return false;
+  const int level = buffer_level_filter_.filtered_current_level();
+  const int target = delay_manager_.TargetLevel();
+  if (state.dtx_stream_state == kDtxZelkWithoutCng) {
+    return expand_decisions_ < kMaxWaitForPacketZelk &&
+           leap >= static_cast<uint32_t>(expand_decisions_ * output_size_samples_) &&
+           level <= 2 * target;
+  }
+  return num_consecutive_expands_ < kMaxWaitForPacket &&
+         leap > static_cast<uint32_t>(num_consecutive_expands_ * output_size_samples_) &&
+         level <= target;
 }
 
-Operations DecisionLogicFax::GetDecisionSpecialized(const SyncBuffer& sync_buffer, const Expand&,
-                                                    int, const RTPHeader* packet_header, Modes,
-                                                    bool, bool*) {
-  if (packet_header) {
-    const int32_t overdue = static_cast<int32_t>(
-        state.generated_noise_samples + sync_buffer.end_timestamp() - packet_header->timestamp);
-    if (decoder_database_->IsComfortNoise(packet_header->payloadType)) {
-      return overdue < 0 ? kRfc3389CngNoPacket : kRfc3389Cng;
-    }
-    if (packet_header->timestamp == sync_buffer.end_timestamp() || overdue >= 0) return kNormal;
+Operations DecisionLogicFax::GetDecisionSpecialized(const Situation& now, bool*) {
+  const RTPHeader* header = now.packet_header;
+  if (header && decoder_database_->IsComfortNoise(header->payloadType)) {
+    return Overdue(now) < 0 ? kRfc3389CngNoPacket : kRfc3389Cng;
   }
+  if (header && (header->timestamp == now.target_timestamp || Overdue(now) >= 0)) return kNormal;
   if (state.cng_state == kCngRfc3389On) return kRfc3389CngNoPacket;
   if (state.cng_state == kCngInternalOn) return kCodecInternalCng;
   if (playout_mode_ == kPlayoutOff) {
-    return packet_header ? kAlternativePlcIncreaseTimestamp : kAlternativePlc;
+    return header ? kAlternativePlcIncreaseTimestamp : kAlternativePlc;
   }
-  return packet_header ? kAudioRepetitionIncreaseTimestamp : kAudioRepetition;
+  return header ? kAudioRepetitionIncreaseTimestamp : kAudioRepetition;
 }
 
 }  // namespace
@@ -216,30 +189,32 @@ void DecisionLogic::ExpandDecision(Operations operation) {
   num_consecutive_expands_ = operation == kExpand ? num_consecutive_expands_ + 1 : 0;
 }
 
-Operations DecisionLogic::GetDecision(const SyncBuffer& sync_buffer, const Expand& expand,
-                                      int decoder_frame_length, const RTPHeader* packet_header,
-                                      Modes prev_mode, bool play_dtmf, bool* reset_decoder) {
-  if (prev_mode == kModeExpand || IsComfortNoiseMode(prev_mode)) {
+Operations DecisionLogic::GetDecision(const Situation& now, bool* reset_decoder) {
+  if (now.prev_mode == kModeExpand || IsComfortNoiseMode(now.prev_mode)) {
     state.generated_noise_samples += output_size_samples_;
   }
-  if (prev_mode == kModeRfc3389Cng) state.cng_state = kCngRfc3389On;
-  if (prev_mode == kModeCodecInternalCng) state.cng_state = kCngInternalOn;
+  if (now.prev_mode == kModeRfc3389Cng) state.cng_state = kCngRfc3389On;
+  if (now.prev_mode == kModeCodecInternalCng) state.cng_state = kCngInternalOn;
 
-  const int samples_left = sync_buffer.UnplayedLength() - expand.overlap_length();
-  const int buffered = BufferedSamples(
-      samples_left + packet_buffer_.NumSamplesInBuffer(decoder_database_, decoder_frame_length),
-      decoder_frame_length);
+  const int buffered =
+      BufferedSamples(now.samples_left + packet_buffer_.NumSamplesInBuffer(
+                                             decoder_database_, now.decoder_frame_length),
+                      now.decoder_frame_length);
   ENGINE_LOG(kLogVerbose) << "Buffers: " << packet_buffer_.NumPacketsInBuffer() << " packets * "
-                          << decoder_frame_length << " samples/packet + " << samples_left
+                          << now.decoder_frame_length << " samples/packet + " << now.samples_left
                           << " samples in sync buffer = " << buffered;
 
-  state.prev_time_scale = state.prev_time_scale && IsTimeScale(prev_mode);
-  FilterBufferLevel(buffered, prev_mode);
-  const Operations operation =
-      GetDecisionSpecialized(sync_buffer, expand, decoder_frame_length, packet_header, prev_mode,
-                             play_dtmf, reset_decoder);
+  state.prev_time_scale = state.prev_time_scale && IsTimeScale(now.prev_mode);
+  FilterBufferLevel(buffered, now.prev_mode);
+  const Operations operation = GetDecisionSpecialized(now, reset_decoder);
   expand_decisions_ = operation == kExpand ? expand_decisions_ + 1 : 0;
   return operation;
+}
+
+// How long the next packet has been due, with the time that noise has filled; negative before it.
+int32_t DecisionLogic::Overdue(const Situation& now) const {
+  return static_cast<int32_t>(now.target_timestamp + state.generated_noise_samples -
+                              now.packet_header->timestamp);
 }
 
 int DecisionLogic::BufferedSamples(int counted_samples, int decoder_frame_length) const {

@@ -13,9 +13,7 @@ namespace OrvanRTC {
 class BufferLevelFilter;
 class DecoderDatabase;
 class DelayManager;
-class Expand;
 class PacketBuffer;
-class SyncBuffer;
 
 enum CngState { kCngOff = 0, kCngRfc3389On = 1, kCngInternalOn = 2 };
 
@@ -38,6 +36,16 @@ struct StreamState {
   bool speech_buffered = true;  // the newest packet is not comfort noise
 };
 
+// Where the playout stands at one decision.
+struct Situation {
+  uint32_t target_timestamp;       // of the sample that is needed next
+  int samples_left;                // decoded and not yet played, beyond what a joint needs
+  int decoder_frame_length;        // samples per channel
+  const RTPHeader* packet_header;  // of the next packet, null when there is none
+  Modes prev_mode;
+  bool play_dtmf;
+};
+
 class DecisionLogic {
  public:
   static std::unique_ptr<DecisionLogic> Create(int fs_hz, int output_size_samples,
@@ -56,22 +64,17 @@ class DecisionLogic {
   // The operation that is carried out in the end, for the count of concealment in a row.
   void ExpandDecision(Operations operation);
 
-  // packet_header: of the next packet, null when there is none. Sets reset_decoder when the
-  // decoders should start afresh.
-  Operations GetDecision(const SyncBuffer& sync_buffer, const Expand& expand,
-                         int decoder_frame_length, const RTPHeader* packet_header, Modes prev_mode,
-                         bool play_dtmf, bool* reset_decoder);
+  // Sets reset_decoder when the decoders should start afresh.
+  Operations GetDecision(const Situation& now, bool* reset_decoder);
 
   JitterBufferPlayoutMode playout_mode() const { return playout_mode_; }
 
   StreamState state;
 
  protected:
-  virtual Operations GetDecisionSpecialized(const SyncBuffer& sync_buffer, const Expand& expand,
-                                            int decoder_frame_length,
-                                            const RTPHeader* packet_header, Modes prev_mode,
-                                            bool play_dtmf, bool* reset_decoder) = 0;
+  virtual Operations GetDecisionSpecialized(const Situation& now, bool* reset_decoder) = 0;
 
+  int32_t Overdue(const Situation& now) const;
   // In a stream with pauses, where packets don't tell the time, the span of their timestamps does.
   int BufferedSamples(int counted_samples, int decoder_frame_length) const;
 

@@ -127,6 +127,14 @@ void ScaleSaturated(const int16_t* input, int length, int gain, int shift, int16
   }
 }
 
+void FadeInto(const int16_t* next, int length, int16_t* played) {
+  const int step = (32768 + (length + 1) / 2) / (length + 1);  // Q15
+  for (int i = 0; i < length; ++i) {
+    const int share = (i + 1) * step;
+    played[i] = static_cast<int16_t>((played[i] * (32768 - share) + next[i] * share + 16384) >> 15);
+  }
+}
+
 int LagOfMinDistortion(const int16_t* signal, int min_lag, int max_lag, int length,
                        int32_t* distortion) {
   int best_lag = -1;

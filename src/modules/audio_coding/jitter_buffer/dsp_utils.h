@@ -31,16 +31,8 @@ int32_t ScaledEnergy(const int16_t* signal, int length, int shift);
 // (input * gain) >> shift, rounded and saturated.
 void ScaleSaturated(const int16_t* input, int length, int gain, int shift, int16_t* output);
 
-// The cross-fade from one signal to the next over a given number of samples. Q15; the old signal's
-// share starts at `mute` and falls by `step` a sample, the new one's starts at `step` and rises.
-struct OverlapWindow {
-  int mute;
-  int step;
-};
-constexpr OverlapWindow OverlapWindowFor(int length) {
-  const int step = (32768 + (length + 1) / 2) / (length + 1);
-  return {32768 - step, step};
-}
+// Fades the end of what was played into the beginning of what follows.
+void FadeInto(const int16_t* next, int length, int16_t* played);
 
 // Reads max_lag samples before signal. -1 when there is no lag to try.
 int LagOfMinDistortion(const int16_t* signal, int min_lag, int max_lag, int length,

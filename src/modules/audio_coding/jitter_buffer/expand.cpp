@@ -151,15 +151,12 @@ int Expand::Process(AudioMultiVector* output) {
     }
 
     if (state.mute_factor > 819 && state.current_voice_mix_factor > 8192) {
-      const DspUtils::OverlapWindow window = DspUtils::OverlapWindowFor(overlap_length_);
-      int16_t* const played =
-          (*sync_buffer_)[channel].data() + sync_buffer_->Size() - overlap_length_;
+      int16_t next[5 * kMaxFsMult];
       for (int i = 0; i < overlap_length_; ++i) {
-        const int next = (state.mute_factor * voiced[i]) >> 14;
-        played[i] = static_cast<int16_t>((played[i] * (window.mute - i * window.step) +
-                                          next * ((i + 1) * window.step) + 16384) >>
-                                         15);
+        next[i] = static_cast<int16_t>((state.mute_factor * voiced[i]) >> 14);
       }
+      DspUtils::FadeInto(next, overlap_length_,
+                         (*sync_buffer_)[channel].data() + sync_buffer_->Size() - overlap_length_);
     }
 
     int16_t* const samples = (*output)[channel].data();
@@ -288,11 +285,36 @@ void Expand::AnalyzeChannel(int channel, int distortion_lag, int correlation_lag
     state.expand_vector0.CopyTo(&state.expand_vector1);
   }
 
-  // The colour of the noise.
+  state.voice_mix_factor = VoiceMixFactor(coefficient);
+  SetMuteSlope(amplitude_ratio, distortion_lag, &state);
+  ModelNoise(end, &state);
+}
+
+void Expand::SetMuteSlope(int amplitude_ratio, int distortion_lag,
+                          ExpandChannelState* state) const {
+  // A signal that was dying away goes on to; one that was rising is muted sooner.
+  int slope;  // Q20
+  state->onset = amplitude_ratio > 12288;
+  if (state->onset) {
+    slope = ((amplitude_ratio - 8192) << 12) / ((distortion_lag * amplitude_ratio) >> 8);
+    slope = amplitude_ratio > 14746 ? (slope + 1) / 2 : (slope + 4) / 8;
+  } else {
+    slope = (8192 - amplitude_ratio) * 128 / distortion_lag;
+    if (state->voice_mix_factor <= 13107) {
+      slope = std::max(5243 / fs_mult_, slope);
+    } else if (amplitude_ratio > 8028) {
+      slope = 0;
+    }
+  }
+  state->mute_slope = static_cast<int16_t>(slope);
+}
+
+// Finds colour and level of the noise that sounds like the history.
+void Expand::ModelNoise(const int16_t* history_end, ExpandChannelState* state) const {
   const int analysis_length = 160 * fs_mult_;
   int16_t analysis[kUnvoicedLpcOrder + 160 * kMaxFsMult] = {};
   int16_t* const analyzed = analysis + kUnvoicedLpcOrder;
-  std::copy_n(end - analysis_length, analysis_length, analyzed);
+  std::copy_n(history_end - analysis_length, analysis_length, analyzed);
   int analysis_scale =
       std::max(2 * std::min(16 - NormShiftW32(SplMaxAbsW16(analyzed, analysis_length)), 0) + 7, 0);
   // Loud audio at the high rates needs more room.
@@ -304,41 +326,23 @@ void Expand::AnalyzeChannel(int channel, int distortion_lag, int correlation_lag
                       analysis_scale, -1);
   if (auto_correlation[0] > 0) {
     int16_t reflection[kUnvoicedLpcOrder];
-    if (SplLevinsonDurbin(auto_correlation, state.ar_filter, reflection, kUnvoicedLpcOrder) != 1) {
-      std::fill(std::begin(state.ar_filter), std::end(state.ar_filter), 0);
-      state.ar_filter[0] = 4096;
+    if (SplLevinsonDurbin(auto_correlation, state->ar_filter, reflection, kUnvoicedLpcOrder) != 1) {
+      std::fill(std::begin(state->ar_filter), std::end(state->ar_filter), 0);
+      state->ar_filter[0] = 4096;
     }
   }
-  std::copy_n(end - kUnvoicedLpcOrder, kUnvoicedLpcOrder, state.ar_filter_state);
+  std::copy_n(history_end - kUnvoicedLpcOrder, kUnvoicedLpcOrder, state->ar_filter_state);
 
   // The level of the noise that, filtered, is as loud as the history.
   int16_t residual[kNoiseAnalysisLength];
-  SplFilterMAQ12(end - kNoiseAnalysisLength, residual, state.ar_filter, kUnvoicedLpcOrder + 1,
-                 kNoiseAnalysisLength);
+  SplFilterMAQ12(history_end - kNoiseAnalysisLength, residual, state->ar_filter,
+                 kUnvoicedLpcOrder + 1, kNoiseAnalysisLength);
   const int prescale = SplMaxAbsW16(residual, kNoiseAnalysisLength) > 4000 ? 4 : 0;
   const int32_t energy = DspUtils::ScaledEnergy(residual, kNoiseAnalysisLength, prescale);
   int energy_shift = NormShiftW32(energy) - 3;
   if (energy_shift % 2 == 0) ++energy_shift;
-  state.ar_gain = static_cast<int16_t>(SplSqrtFloor(ShiftLeftW32(energy, energy_shift)));
-  state.ar_gain_scale = static_cast<int16_t>(13 + (energy_shift + 7 - prescale) / 2);
-
-  state.voice_mix_factor = VoiceMixFactor(coefficient);
-
-  // A signal that was dying away goes on to; one that was rising is muted sooner.
-  int slope;  // Q20
-  state.onset = amplitude_ratio > 12288;
-  if (state.onset) {
-    slope = ((amplitude_ratio - 8192) << 12) / ((distortion_lag * amplitude_ratio) >> 8);
-    slope = amplitude_ratio > 14746 ? (slope + 1) / 2 : (slope + 4) / 8;
-  } else {
-    slope = (8192 - amplitude_ratio) * 128 / distortion_lag;
-    if (state.voice_mix_factor <= 13107) {
-      slope = std::max(5243 / fs_mult_, slope);
-    } else if (amplitude_ratio > 8028) {
-      slope = 0;
-    }
-  }
-  state.mute_slope = static_cast<int16_t>(slope);
+  state->ar_gain = static_cast<int16_t>(SplSqrtFloor(ShiftLeftW32(energy, energy_shift)));
+  state->ar_gain_scale = static_cast<int16_t>(13 + (energy_shift + 7 - prescale) / 2);
 }
 
 void Expand::FillRandom(int16_t increment, int length, int16_t* output) {

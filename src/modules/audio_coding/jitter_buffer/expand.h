@@ -58,6 +58,8 @@ class Expand {
   void AnalyzeHistory(int16_t* random_samples);
   void FindLags(const int16_t* history_end, int* distortion_lag, int* correlation_lag) const;
   void AnalyzeChannel(int channel, int distortion_lag, int correlation_lag);
+  void SetMuteSlope(int amplitude_ratio, int distortion_lag, ExpandChannelState* state) const;
+  void ModelNoise(const int16_t* history_end, ExpandChannelState* state) const;
   void FillRandom(int16_t increment, int length, int16_t* output);
   void MixPeriod(ExpandChannelState* state, const int16_t* random_samples, const int16_t* voiced,
                  int lag, int16_t* output);

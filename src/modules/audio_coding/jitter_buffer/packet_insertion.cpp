@@ -188,7 +188,7 @@ bool JitterBufferImpl::CountArrival(uint16_t sequence_number, uint8_t payload_ty
   }
   const bool repeat = sequence_number == newest_sequence_number_ && repeated_sequence_count_ < 0;
   const bool comfort_noise = decoder_database_.IsComfortNoise(payload_type);
-  const bool late = IsLate(timestamp, sync_buffer_->end_timestamp());
+  const bool late = !starts_over && IsLate(timestamp, sync_buffer_->end_timestamp());
   stats_.PacketReceived(sequence_number, repeat, comfort_noise);
   stats_.PacketTimeliness(late);
 

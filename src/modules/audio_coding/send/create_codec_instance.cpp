@@ -1,4 +1,6 @@
 // The one place that knows the encoder wrappers of all codecs: a new codec gets its line here.
+#include "modules/audio_coding/send/acm_g722_1c.h"
+#include "modules/audio_coding/send/acm_silk.h"
 #include "modules/audio_coding/send/acm_waveform.h"
 #include "modules/audio_coding/send/codec_database.h"
 
@@ -14,6 +16,10 @@ std::unique_ptr<ACMGenericCodec> ACMCodecDB::CreateCodecInstance(const CodecInst
     case 3:
     case 4:
       return std::make_unique<ACMG722>(id);
+    case 5:
+    case 6:
+    case 7:
+      return std::make_unique<ACMG722_1C>(id);
     case 8:
     case 9:
     case 10:
@@ -24,6 +30,9 @@ std::unique_ptr<ACMGenericCodec> ACMCodecDB::CreateCodecInstance(const CodecInst
       return std::make_unique<ACMCNG>(id);
     case kRedId:
       return std::make_unique<ACMRED>(id);
+    case 15:
+    case 16:
+      return std::make_unique<ACMSILK>(id);
     default:
       return nullptr;
   }

@@ -8,20 +8,21 @@
 #include <memory>
 #include <string>
 #include <thread>
+#include <vector>
 
-#include "modules/audio_device/audio_device_generic.h"
 #include "modules/audio_device/win/audio_device_notification_win.h"
 #include "modules/audio_device/win/core_audio_endpoints.h"
 #include "modules/audio_device/win/core_audio_stream.h"
 #include "modules/audio_device/win/device_change_queue.h"
 #include "modules/audio_device/win/microphone_volume_threads.h"
+#include "modules/audio_device/win/windows_sound_device.h"
 #include "platform/voice_capture_dsp.h"
 #include "system_wrappers/critical_section_wrapper.h"
 
 namespace OrvanRTC {
 
 // The device lock guards what is no atomic. It is never held while a thread is started or awaited.
-class AudioDeviceWindowsCore final : public AudioDeviceGeneric,
+class AudioDeviceWindowsCore final : public WindowsSoundDevice,
                                      private AudioDeviceStateSink,
                                      public std::enable_shared_from_this<AudioDeviceWindowsCore> {
  public:
@@ -34,7 +35,6 @@ class AudioDeviceWindowsCore final : public AudioDeviceGeneric,
   int32_t ActiveAudioLayer(AudioLayer* layer) const override;
   int32_t Init() override;
   int32_t Terminate() override;
-  bool Initialized() const override { return initialized_; }
 
   int16_t PlayoutDevices() override;
   int16_t RecordingDevices() override;
@@ -70,8 +70,6 @@ class AudioDeviceWindowsCore final : public AudioDeviceGeneric,
   // Takes the default playout endpoint for communications as the one to listen to.
   int32_t InitLoopbackDevice();
 
-  int32_t SetAGC(bool enable) override;
-  bool AGC() const override { return agc_; }
   int32_t SpeakerIsAvailable(bool* available) override;
   int32_t InitSpeaker() override;
   bool SpeakerIsInitialized() const override { return speaker_initialized_; }
@@ -100,17 +98,10 @@ class AudioDeviceWindowsCore final : public AudioDeviceGeneric,
   int32_t SetMicrophoneBoost(bool) override { return -1; }
   int32_t MicrophoneBoost(bool*) const override { return -1; }
 
-  int32_t StereoPlayoutIsAvailable(bool* available) override;
   int32_t SetStereoPlayout(bool enable) override;
   int32_t StereoPlayout(bool* enabled) const override;
-  int32_t StereoRecordingIsAvailable(bool* available) override;
   int32_t SetStereoRecording(bool enable) override;
   int32_t StereoRecording(bool* enabled) const override;
-  int32_t SetPlayoutBuffer(BufferType type, uint16_t size_ms) override;
-  int32_t PlayoutBuffer(BufferType* type, uint16_t* size_ms) const override;
-  int32_t PlayoutDelay(uint16_t* delay_ms) const override;
-  int32_t RecordingDelay(uint16_t* delay_ms) const override;
-  int32_t CPULoad(uint16_t* load) const override;
 
   int32_t SoundDeviceControl(int32_t type, const void* in, uint32_t in_length, void* out,
                              uint32_t* out_length) override;
@@ -120,16 +111,14 @@ class AudioDeviceWindowsCore final : public AudioDeviceGeneric,
   bool DeviceChanged() const override { return device_changed_; }
   void ClearDeviceChanged() override { device_changed_ = false; }
   bool PlayoutWarning() const override { return false; }
-  bool PlayoutError() const override { return status_->playout_error; }
   bool RecordingWarning() const override { return false; }
-  bool RecordingError() const override { return status_->recording_error; }
   void ClearPlayoutWarning() override {}
-  void ClearPlayoutError() override { status_->playout_error = false; }
   void ClearRecordingWarning() override {}
-  void ClearRecordingError() override { status_->recording_error = false; }
   void AttachAudioBuffer(const std::shared_ptr<AudioDeviceBuffer>& buffer) override;
 
  private:
+  uint16_t AdaptedBufferMs() const override;
+
   // Playout, recording or loopback.
   struct Direction {
     explicit Direction(EDataFlow direction_flow) : flow(direction_flow) {}
@@ -146,15 +135,14 @@ class AudioDeviceWindowsCore final : public AudioDeviceGeneric,
 
     // From initialisation to stop; the thread runs from start to stop.
     std::shared_ptr<CoreAudioStream> stream;
-    // Asked to end and not known to have ended: no other one starts before it has.
-    std::shared_ptr<CoreAudioStream> ending;
+    // Asked to end and not known to have ended.
+    std::vector<std::shared_ptr<CoreAudioStream>> ending;
     std::atomic<bool> initialized = false;
     bool starting = false;
     std::atomic<bool> running = false;
   };
 
   explicit AudioDeviceWindowsCore(int32_t id);
-  void RegisterNotifications();
   bool EveryEndpointWorks();
 
   // audio_device_core_win_selection.cpp
@@ -163,7 +151,7 @@ class AudioDeviceWindowsCore final : public AudioDeviceGeneric,
   int32_t Select(Direction& direction, WindowsDeviceType role);
   int32_t Select(Direction& direction, const char* id);
   int32_t Select(Direction& direction, uint16_t index);
-  int32_t CopyText(const std::string& text, char* out) const;
+  int32_t ReadText(const std::string& text, char* out) const;
   bool Reacquire(Direction& direction);
   int32_t IndexForDsp(const Direction& direction) const;
   void OnDeviceStateChanged(const WCHAR* endpoint_id, DWORD new_state) override;
@@ -172,25 +160,23 @@ class AudioDeviceWindowsCore final : public AudioDeviceGeneric,
   // audio_device_core_win_streams.cpp
   int32_t Start(Direction& direction);
   int32_t Stop(Direction& direction);
-  void SetInitialized(Direction& direction, std::shared_ptr<CoreAudioStream> stream);
-  bool SetDspProperties();
-  std::shared_ptr<CoreAudioStream> OpenRecording();
-  int32_t SetStereo(Direction& direction, bool enable);
+  bool JoinEnding(Direction& direction);
+  static void SetInitialized(Direction& direction, std::shared_ptr<CoreAudioStream> stream,
+                             const CoreAudioFormat& format);
+  bool SetDspProperties() const;
+  static int32_t SetStereo(Direction& direction, bool enable);
 
   // audio_device_core_win_volume.cpp
   ComPointer<IAudioEndpointVolume> EndpointVolume(const Direction& direction) const;
   int32_t GetMute(const Direction& direction, bool* muted) const;
   int32_t SetMute(const Direction& direction, bool mute);
 
-  const int32_t id_;
-  const ComApartment* apartment_ = nullptr;
+  std::thread::id apartment_thread_;  // the one that joined for this device
   const std::unique_ptr<CriticalSectionWrapper> lock_ = CriticalSectionWrapper::Create();
   const CoreAudioEndpoints endpoints_;
   ComPointer<AudioDeviceNotificationWindows> notifications_;
-  const std::shared_ptr<CoreAudioStatus> status_ = std::make_shared<CoreAudioStatus>();
   std::shared_ptr<AudioDeviceBuffer> buffer_;  // null until attached
 
-  std::atomic<bool> initialized_ = false;
   Direction playout_{eRender};
   Direction recording_{eCapture};
   Direction loopback_{eRender};
@@ -198,14 +184,10 @@ class AudioDeviceWindowsCore final : public AudioDeviceGeneric,
 
   std::atomic<bool> speaker_initialized_ = false;
   std::atomic<bool> microphone_initialized_ = false;
-  std::atomic<bool> agc_ = false;
   std::shared_ptr<MicrophoneVolumeThreads> microphone_volume_;  // while recording is initialised
 
   ComPointer<IMediaObject> dsp_;  // null: the system has none
   std::atomic<bool> built_in_aec_ = false;
-
-  std::atomic<BufferType> playout_buffer_type_ = kAdaptiveBufferSize;
-  std::atomic<uint16_t> fixed_buffer_ms_ = 80;
 
   DeviceChangeQueue changes_;
   std::atomic<bool> device_changed_ = false;

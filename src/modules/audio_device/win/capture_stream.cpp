@@ -9,7 +9,6 @@ namespace OrvanRTC {
 namespace {
 
 constexpr uint32_t kEventTimeoutMs = 500;
-constexpr float kLoadMemory = 0.99f;
 
 }  // namespace
 
@@ -24,8 +23,7 @@ bool PacketStream::Open(IMMDevice& endpoint, DWORD flags,
       !ComSucceeded(id_, client_->SetEventHandle(wake_up_.get()))) {
     return false;
   }
-  return ComSucceeded(
-      id_, client_->GetService(IAudioCaptureClient::kId, service_.ReceiveVoid()));
+  return ComSucceeded(id_, client_->GetService(IAudioCaptureClient::kId, service_.ReceiveVoid()));
 }
 
 void PacketStream::Run() {
@@ -119,15 +117,13 @@ bool PacketStream::TakePacket(bool* empty) {
 }
 
 CaptureStream::CaptureStream(int32_t id, std::shared_ptr<AudioDeviceBuffer> buffer,
-                             std::shared_ptr<CoreAudioStatus> status,
+                             std::shared_ptr<SoundStatus> status,
                              std::shared_ptr<MicrophoneVolumeThreads> volume)
-    : PacketStream(id, std::move(buffer)),
-      status_(std::move(status)),
-      volume_(std::move(volume)) {}
+    : PacketStream(id, std::move(buffer)), status_(std::move(status)), volume_(std::move(volume)) {}
 
 std::shared_ptr<CaptureStream> CaptureStream::Open(
     int32_t id, IMMDevice& endpoint, const std::array<int, 2>& channel_priority,
-    std::shared_ptr<AudioDeviceBuffer> buffer, std::shared_ptr<CoreAudioStatus> status,
+    std::shared_ptr<AudioDeviceBuffer> buffer, std::shared_ptr<SoundStatus> status,
     std::shared_ptr<MicrophoneVolumeThreads> volume) {
   std::shared_ptr<CaptureStream> stream(
       new CaptureStream(id, std::move(buffer), std::move(status), std::move(volume)));
@@ -156,10 +152,7 @@ void CaptureStream::Deliver(const uint8_t* block) {
   QueryPerformanceCounter(&start);
   buffer_->DeliverRecordedData();
   QueryPerformanceCounter(&end);
-  const auto busy = static_cast<float>(end - start + status_->playout_time.exchange(0));
-  int64_t frequency = 0;
-  QueryPerformanceFrequency(&frequency);
-  status_->cpu_load = kLoadMemory * status_->cpu_load + busy / static_cast<float>(frequency);
+  status_->AddRecordingTime(end - start);
 }
 
 void CaptureStream::ReportEnd() {

@@ -51,16 +51,18 @@ class PacketStream : public CoreAudioStream {
 class CaptureStream final : public PacketStream {
  public:
   // Null, traced, when the endpoint cannot be opened.
-  static std::shared_ptr<CaptureStream> Open(
-      int32_t id, IMMDevice& endpoint, const std::array<int, 2>& channel_priority,
-      std::shared_ptr<AudioDeviceBuffer> buffer, std::shared_ptr<CoreAudioStatus> status,
-      std::shared_ptr<MicrophoneVolumeThreads> volume);
+  static std::shared_ptr<CaptureStream> Open(int32_t id, IMMDevice& endpoint,
+                                             const std::array<int, 2>& channel_priority,
+                                             std::shared_ptr<AudioDeviceBuffer> buffer,
+                                             std::shared_ptr<SoundStatus> status,
+                                             std::shared_ptr<MicrophoneVolumeThreads> volume);
 
   const char* ThreadName() const override { return "rtc_core_audio_capture_thread"; }
+  const char* Purpose() const override { return "recording"; }
 
  private:
   CaptureStream(int32_t id, std::shared_ptr<AudioDeviceBuffer> buffer,
-                std::shared_ptr<CoreAudioStatus> status,
+                std::shared_ptr<SoundStatus> status,
                 std::shared_ptr<MicrophoneVolumeThreads> volume);
 
   const char* Side() const override { return "capture"; }
@@ -70,7 +72,7 @@ class CaptureStream final : public PacketStream {
   void AfterPacket() override { volume_->TakeNewLevel(); }
   void ReportEnd() override;
 
-  const std::shared_ptr<CoreAudioStatus> status_;
+  const std::shared_ptr<SoundStatus> status_;
   const std::shared_ptr<MicrophoneVolumeThreads> volume_;
   int32_t delay_ms_ = 0;  // of the next block
 };
@@ -82,6 +84,7 @@ class LoopbackStream final : public PacketStream {
                                               std::shared_ptr<AudioDeviceBuffer> buffer);
 
   const char* ThreadName() const override { return "rtc_core_audio_loopback_thread"; }
+  const char* Purpose() const override { return "looopback"; }
 
  private:
   using PacketStream::PacketStream;

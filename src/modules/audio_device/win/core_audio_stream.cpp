@@ -27,8 +27,8 @@ ComPointer<IAudioClient> OpenCoreAudioClient(int32_t id, IMMDevice& endpoint, DW
                                              const std::array<int, 2>& channel_priority,
                                              CoreAudioFormat* format) {
   ComPointer<IAudioClient> client;
-  if (!ComSucceeded(id, endpoint.Activate(IAudioClient::kId, CLSCTX_ALL, nullptr,
-                                          client.ReceiveVoid()))) {
+  if (!ComSucceeded(
+          id, endpoint.Activate(IAudioClient::kId, CLSCTX_ALL, nullptr, client.ReceiveVoid()))) {
     return {};
   }
   std::unique_ptr<WAVEFORMATEX, decltype(&CoTaskMemFree)> closest(nullptr, CoTaskMemFree);
@@ -41,8 +41,8 @@ ComPointer<IAudioClient> OpenCoreAudioClient(int32_t id, IMMDevice& endpoint, DW
       if (suggested) closest.reset(suggested);
       if (supported != S_OK) continue;
       const REFERENCE_TIME duration = rate == 44100 ? buffer_at_44100_hz : 0;
-      const HRESULT result = client->Initialize(AUDCLNT_SHAREMODE_SHARED, flags, duration, 0,
-                                                &candidate, nullptr);
+      const HRESULT result =
+          client->Initialize(AUDCLNT_SHAREMODE_SHARED, flags, duration, 0, &candidate, nullptr);
       if (FAILED(result)) {
         TraceNoFormat(id, closest.get());
         ComSucceeded(id, result);
@@ -78,22 +78,28 @@ bool CoreAudioStream::StoppedMeanwhile(const char* side) const {
 }
 
 bool CoreAudioStream::Start() {
-  thread_ = ThreadWrapper::Create(RunOnce, shared_from_this(), kRealtimePriority, ThreadName());
-  uint32_t thread_id = 0;
-  if (!thread_->Start(thread_id)) {
-    thread_.reset();
-    return false;
+  {
+    std::lock_guard guard(*thread_lock_);
+    if (thread_ || stopping_) return false;
+    thread_ = ThreadWrapper::Create(RunOnce, shared_from_this(), kRealtimePriority, ThreadName());
+    uint32_t thread_id = 0;
+    if (!thread_->Start(thread_id)) {
+      Trace::Add(kTraceError, kModuleAudioDevice, id_, "failed to create the %s thread", Purpose());
+      return false;
+    }
   }
-  if (started_->Wait(kStartTimeoutMs) == kEventSignaled && running_) return true;
-  stopping_ = true;
-  wake_up_->Set();
-  return false;
+  return started_->Wait(kStartTimeoutMs) == kEventSignaled && running_;
 }
 
 bool CoreAudioStream::Stop() {
-  stopping_ = true;
+  ThreadWrapper* thread = nullptr;
+  {
+    std::lock_guard guard(*thread_lock_);
+    stopping_ = true;
+    thread = thread_.get();
+  }
   wake_up_->Set();
-  if (!thread_ || thread_->Stop()) return true;
+  if (!thread || thread->Stop()) return true;
   given_up_ = true;
   Trace::Add(kTraceError, kModuleAudioDevice, id_, "failed to close down %s", ThreadName());
   return false;

@@ -8,21 +8,12 @@
 
 #include "modules/audio_device/audio_device_buffer.h"
 #include "modules/audio_device/win/core_audio_endpoints.h"
+#include "modules/audio_device/win/windows_sound_device.h"
+#include "system_wrappers/critical_section_wrapper.h"
 #include "system_wrappers/event_wrapper.h"
 #include "system_wrappers/thread_wrapper.h"
 
 namespace OrvanRTC {
-
-// What the threads measure and report. Outlives every stream that uses it.
-struct CoreAudioStatus {
-  std::atomic<int32_t> playout_delay_ms = 0;
-  std::atomic<int32_t> recording_delay_ms = 0;
-  // Counter time that playout spent in its callbacks since the last recorded block.
-  std::atomic<int64_t> playout_time = 0;
-  std::atomic<float> cpu_load = 0;  // share of real time
-  std::atomic<bool> playout_error = false;
-  std::atomic<bool> recording_error = false;
-};
 
 // What a client was opened with.
 struct CoreAudioFormat {
@@ -45,12 +36,12 @@ class CoreAudioStream : public std::enable_shared_from_this<CoreAudioStream> {
  public:
   virtual ~CoreAudioStream() = default;
 
-  // False when the thread does not run within a second. It is told to end then, and Stop tells
-  // whether it did.
+  // Once. False when the thread does not report within a second that sound moves; call Stop then.
   bool Start();
   // False when it does not end within two seconds. True also when it never ran.
   bool Stop();
   virtual const char* ThreadName() const = 0;
+  virtual const char* Purpose() const = 0;  // of the thread, for the trace
 
  protected:
   explicit CoreAudioStream(int32_t id) : id_(id) {}
@@ -74,7 +65,8 @@ class CoreAudioStream : public std::enable_shared_from_this<CoreAudioStream> {
   std::atomic<bool> running_ = false;
   std::atomic<bool> stopping_ = false;
   std::atomic<bool> given_up_ = false;
-  std::unique_ptr<ThreadWrapper> thread_;
+  const std::unique_ptr<CriticalSectionWrapper> thread_lock_ = CriticalSectionWrapper::Create();
+  std::unique_ptr<ThreadWrapper> thread_;  // made once, under the lock
 };
 
 }  // namespace OrvanRTC

@@ -10,8 +10,8 @@
 namespace OrvanRTC {
 
 struct DeviceChangeRecord {
-  int32_t kind;               // 0 playout, 1 recording
-  int32_t state;              // 1 active, 2 disabled, 4 not present, 8 unplugged
+  int32_t kind;              // 0 playout, 1 recording
+  int32_t state;             // 1 active, 2 disabled, 4 not present, 8 unplugged
   char id[kDeviceTextSize];  // UTF-8, zero-filled
 };
 static_assert(sizeof(DeviceChangeRecord) == 136);

@@ -17,7 +17,7 @@ class EndpointVolumeControl {
   int32_t DefaultEndpointIndex(ERole role) const;  // -1: none
   bool Select(int32_t index);
 
-  int32_t GetVolume() const;            // 0 to 254; -1 when it cannot be read
+  int32_t GetVolume() const;             // 0 to 254; -1 when it cannot be read
   bool SetVolume(uint32_t value) const;  // more than 255 counts as 255
 
  private:

@@ -23,8 +23,8 @@ bool MixerLineVolume::FindDestination(MIXERLINEW* line) const {
   if (!mixer_) return false;
   *line = {};
   line->cbStruct = sizeof(*line);
-  line->dwComponentType = kind_ == kCapture ? MIXERLINE_COMPONENTTYPE_DST_WAVEIN
-                                            : MIXERLINE_COMPONENTTYPE_DST_SPEAKERS;
+  line->dwComponentType =
+      kind_ == kCapture ? MIXERLINE_COMPONENTTYPE_DST_WAVEIN : MIXERLINE_COMPONENTTYPE_DST_SPEAKERS;
   return mixerGetLineInfoW(object(), line,
                            MIXER_OBJECTF_HMIXER | MIXER_GETLINEINFOF_COMPONENTTYPE) ==
          MMSYSERR_NOERROR;

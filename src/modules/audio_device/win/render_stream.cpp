@@ -15,17 +15,16 @@ constexpr REFERENCE_TIME kBufferAt44100Hz = 300000;  // 30 ms; elsewhere the sys
 }  // namespace
 
 RenderStream::RenderStream(int32_t id, std::shared_ptr<AudioDeviceBuffer> buffer,
-                           std::shared_ptr<CoreAudioStatus> status)
+                           std::shared_ptr<SoundStatus> status)
     : CoreAudioStream(id), buffer_(std::move(buffer)), status_(std::move(status)) {}
 
 std::shared_ptr<RenderStream> RenderStream::Open(int32_t id, IMMDevice& endpoint,
                                                  const std::array<int, 2>& channel_priority,
                                                  std::shared_ptr<AudioDeviceBuffer> buffer,
-                                                 std::shared_ptr<CoreAudioStatus> status) {
-  std::shared_ptr<RenderStream> stream(
-      new RenderStream(id, std::move(buffer), std::move(status)));
-  stream->client_ = OpenCoreAudioClient(id, endpoint, AUDCLNT_STREAMFLAGS_EVENTCALLBACK, kBufferAt44100Hz,
-                                        channel_priority, &stream->format_);
+                                                 std::shared_ptr<SoundStatus> status) {
+  std::shared_ptr<RenderStream> stream(new RenderStream(id, std::move(buffer), std::move(status)));
+  stream->client_ = OpenCoreAudioClient(id, endpoint, AUDCLNT_STREAMFLAGS_EVENTCALLBACK,
+                                        kBufferAt44100Hz, channel_priority, &stream->format_);
   if (!stream->client_ ||
       !ComSucceeded(id, stream->client_->SetEventHandle(stream->wake_up_.get())) ||
       !ComSucceeded(id, stream->client_->GetService(IAudioRenderClient::kId,

@@ -13,14 +13,15 @@ class RenderStream final : public CoreAudioStream {
   static std::shared_ptr<RenderStream> Open(int32_t id, IMMDevice& endpoint,
                                             const std::array<int, 2>& channel_priority,
                                             std::shared_ptr<AudioDeviceBuffer> buffer,
-                                            std::shared_ptr<CoreAudioStatus> status);
+                                            std::shared_ptr<SoundStatus> status);
 
   const CoreAudioFormat& format() const { return format_; }
   const char* ThreadName() const override { return "rtc_core_audio_render_thread"; }
+  const char* Purpose() const override { return "playout"; }
 
  private:
   RenderStream(int32_t id, std::shared_ptr<AudioDeviceBuffer> buffer,
-               std::shared_ptr<CoreAudioStatus> status);
+               std::shared_ptr<SoundStatus> status);
 
   void Run() override;
   bool Prepare();
@@ -30,7 +31,7 @@ class RenderStream final : public CoreAudioStream {
   void MeasureDelay();
 
   const std::shared_ptr<AudioDeviceBuffer> buffer_;
-  const std::shared_ptr<CoreAudioStatus> status_;
+  const std::shared_ptr<SoundStatus> status_;
   CoreAudioFormat format_;
   ComPointer<IAudioClient> client_;
   ComPointer<IAudioRenderClient> service_;

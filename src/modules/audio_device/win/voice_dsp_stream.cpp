@@ -80,19 +80,17 @@ bool SetVoiceDspProperties(int32_t id, IMediaObject& dsp, int32_t playout_index,
 
 VoiceDspStream::VoiceDspStream(int32_t id, const ComPointer<IMediaObject>& dsp,
                                std::shared_ptr<AudioDeviceBuffer> buffer,
-                               std::shared_ptr<CoreAudioStatus> status)
+                               std::shared_ptr<SoundStatus> status)
     : CoreAudioStream(id),
       dsp_(dsp),
       buffer_(std::move(buffer)),
       status_(std::move(status)),
       media_buffer_(new MediaBufferImpl(kFormat.BlockFrames() * kFormat.FrameBytes())) {}
 
-VoiceDspStream::~VoiceDspStream() { ComSucceeded(id_, dsp_->FreeStreamingResources()); }
-
 std::shared_ptr<VoiceDspStream> VoiceDspStream::Open(int32_t id,
                                                      const ComPointer<IMediaObject>& dsp,
                                                      std::shared_ptr<AudioDeviceBuffer> buffer,
-                                                     std::shared_ptr<CoreAudioStatus> status) {
+                                                     std::shared_ptr<SoundStatus> status) {
   if (!SetOutputFormat(id, *dsp.get()) || !ComSucceeded(id, dsp->AllocateStreamingResources())) {
     return nullptr;
   }

@@ -33,19 +33,19 @@ bool SetVoiceDspProperties(int32_t id, IMediaObject& dsp, int32_t playout_index,
 
 class VoiceDspStream final : public CoreAudioStream {
  public:
-  // For a processor whose properties are set. Null, traced, when it refuses.
+  // For a processor whose properties are set. Null, traced, when it refuses. After the stop its
+  // streaming resources are to be freed.
   static std::shared_ptr<VoiceDspStream> Open(int32_t id, const ComPointer<IMediaObject>& dsp,
                                               std::shared_ptr<AudioDeviceBuffer> buffer,
-                                              std::shared_ptr<CoreAudioStatus> status);
-  ~VoiceDspStream() override;
+                                              std::shared_ptr<SoundStatus> status);
 
   static constexpr CoreAudioFormat kFormat = {16000, 1};
   const char* ThreadName() const override { return "rtc_core_audio_capture_thread"; }
+  const char* Purpose() const override { return "recording"; }
 
  private:
   VoiceDspStream(int32_t id, const ComPointer<IMediaObject>& dsp,
-                 std::shared_ptr<AudioDeviceBuffer> buffer,
-                 std::shared_ptr<CoreAudioStatus> status);
+                 std::shared_ptr<AudioDeviceBuffer> buffer, std::shared_ptr<SoundStatus> status);
 
   void Run() override;
   bool Loop();
@@ -53,7 +53,7 @@ class VoiceDspStream final : public CoreAudioStream {
 
   const ComPointer<IMediaObject> dsp_;
   const std::shared_ptr<AudioDeviceBuffer> buffer_;  // may be null
-  const std::shared_ptr<CoreAudioStatus> status_;
+  const std::shared_ptr<SoundStatus> status_;
   const ComPointer<MediaBufferImpl> media_buffer_;
 };
 

@@ -198,7 +198,7 @@ TEST_P(EveryRate, MergeFollowsALoudEntranceFromTheLevelOfTheGap) {
 // Whatever a peer sends, the joint has room, and the next 10 ms are there.
 TEST_P(EveryRate, MergeTakesAnyLengthOfOldAndNewAudio) {
   const int rate = GetParam();
-  const std::vector<int16_t> speech = Vowel(rate, rate / 120, rate);
+  const std::vector<int16_t> speech = Vowel(rate, rate / 120, 48000);
   for (const int channels : {1, 2}) {
     for (const int unplayed : {0, 1, rate / 200, rate / 50, 1500, 6000}) {
       for (const int length : {0, 1, 7, rate / 100, rate / 100 + 1, 5760}) {

@@ -132,7 +132,8 @@ TEST_F(RecapTest, StoresOnlySpeechThatItCanDecode) {
   EXPECT_TRUE(Replay(16000).empty());
 
   // Two redundant blocks before the primary one.
-  std::vector<uint8_t> red = {0x80 | kSpeechType, 0, 0, 20, 0x80 | kSpeechType, 0, 0, 10, kSpeechType};
+  std::vector<uint8_t> red = {0x80 | kSpeechType, 0, 0, 20, 0x80 | kSpeechType, 0, 0, 10,
+                              kSpeechType};
   red.resize(red.size() + 30, 0x11);
   red.resize(red.size() + 640, 0x22);
   for (uint32_t i = 0; i < 50; ++i) Insert(red, kRedType, 2000 + 320 * i);

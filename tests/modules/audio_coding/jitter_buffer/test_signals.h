@@ -12,8 +12,8 @@
 namespace OrvanRTC {
 
 // One resonance, as the mouth has several.
-inline std::vector<double> Resonate(const std::vector<double>& input, double hz, double bandwidth_hz,
-                                    int rate) {
+inline std::vector<double> Resonate(const std::vector<double>& input, double hz,
+                                    double bandwidth_hz, int rate) {
   const double radius = std::exp(-std::numbers::pi * bandwidth_hz / rate);
   const double feedback = 2 * radius * std::cos(2 * std::numbers::pi * hz / rate);
   std::vector<double> output(input.size());

@@ -137,8 +137,8 @@ int Opus_DecodeFec(OpusDecInst* instance, const uint8_t* payload, int length, in
 }
 
 int Opus_DurationEst(const uint8_t* payload, int length) {
-  const int frames = opus_packet_get_nb_frames(payload, length);
-  if (frames < 0) return 0;
+  const int frames = length < 1 ? 0 : opus_packet_get_nb_frames(payload, length);
+  if (frames <= 0) return 0;
   const int samples = frames * opus_packet_get_samples_per_frame(payload, kRateHz);
   return samples < kShortestPayload || samples > kLongestPayload ? 0 : samples;
 }

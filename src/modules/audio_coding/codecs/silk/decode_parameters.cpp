@@ -90,9 +90,7 @@ void DecodeLpc(SilkDecoderCommon* state, SilkFrameParams* params) {
   const SilkNlsfCodebook& codebook = state->nlsf_codebooks[params->signal_type];
   const int order = state->lpc_order;
   int32_t indices[kSilkMaxNlsfStages];
-  for (int s = 0; s < codebook.stages; ++s) {
-    indices[s] = SilkRc_Decode(rc, codebook.stage[s].cdf, codebook.stage[s].start);
-  }
+  SilkRc_DecodeMulti(rc, indices, codebook.cdfs, codebook.starts, codebook.stages);
   int32_t nlsf[kSilkMaxOrder];
   NlsfMsvqDecode(nlsf, codebook, indices);
   params->nlsf_interpolation = SilkRc_Decode(rc, kSilkNlsfInterpolationCdf, 4);

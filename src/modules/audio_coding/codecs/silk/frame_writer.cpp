@@ -102,9 +102,7 @@ void SilkEnc_EncodeParameters(SilkPacketContext* context, const SilkFrameIndices
   for (int k = 1; k < 4; ++k) SilkRc_Encode(rc, indices.gain_indices[k], tables.delta_gain_cdf);
 
   const SilkNlsfCodebook& codebook = context->nlsf_codebooks[indices.signal_type];
-  for (int s = 0; s < codebook.stages; ++s) {
-    SilkRc_Encode(rc, indices.nlsf_indices[s], codebook.stage[s].cdf);
-  }
+  SilkRc_EncodeMulti(rc, indices.nlsf_indices, codebook.cdfs, codebook.stages);
   SilkRc_Encode(rc, indices.nlsf_interpolation, kSilkNlsfInterpolationCdf);
 
   if (indices.signal_type == kSilkVoiced) {

@@ -18,9 +18,9 @@ SilkNlsfCodebook View(const SilkNlsfTables<kOrder, kStages, kVectors>& tables, c
   codebook.min_spacing_Q15 = tables.min_spacing_Q15;
   int first = 0;
   for (int s = 0; s < kStages; ++s) {
-    const uint16_t* cdf = tables.cdfs + first + s;
-    codebook.stage[s] = {sizes[s], tables.vectors_Q15[first], tables.rates_Q5 + first, cdf,
-                         MedianSymbol(cdf)};
+    codebook.stage[s] = {sizes[s], tables.vectors_Q15[first], tables.rates_Q5 + first};
+    codebook.cdfs[s] = tables.cdfs + first + s;
+    codebook.starts[s] = MedianSymbol(codebook.cdfs[s]);
     first += sizes[s];
   }
   return codebook;

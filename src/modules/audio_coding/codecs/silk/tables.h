@@ -74,13 +74,13 @@ struct SilkNlsfCodebook {
     int size;
     const int16_t* vectors_Q15;  // size rows of order values
     const int16_t* rates_Q5;
-    const uint16_t* cdf;
-    int start;  // where a search in cdf begins
   };
   int order;
   int stages;
   Stage stage[kSilkMaxNlsfStages];
-  const int16_t* min_spacing_Q15;  // order + 1 values
+  const uint16_t* cdfs[kSilkMaxNlsfStages];  // of the stages
+  int starts[kSilkMaxNlsfStages];            // where a search in each begins
+  const int16_t* min_spacing_Q15;            // order + 1 values
 };
 
 SilkNlsfCodebook GetSilkNlsfCodebook(const SilkTables& tables, int order, int signal_type);

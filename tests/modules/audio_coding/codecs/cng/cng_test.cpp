@@ -92,7 +92,8 @@ TEST_F(CngTest, SendsOnTimeAndOnDemand) {
   const std::vector<int16_t> silence(kBlock);
   for (int block = 1; block <= 31; ++block) {
     const bool due = block == 11 || block == 21 || block == 31;
-    EXPECT_EQ(Cng_Encode(encoder_.get(), silence.data(), kBlock, sid_, &length_, false), due ? 6 : 0);
+    EXPECT_EQ(Cng_Encode(encoder_.get(), silence.data(), kBlock, sid_, &length_, false),
+              due ? 6 : 0);
     EXPECT_EQ(length_, due ? 6 : 0) << block;
   }
   EXPECT_EQ(sid_[0], 94);

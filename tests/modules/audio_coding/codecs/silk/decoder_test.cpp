@@ -78,7 +78,7 @@ TEST(SilkDecoderTest, BadPayloadsAreConcealedAtTheOldRate) {
     SilkRc_Encode(&rc, 40, kSilkTables.gain_cdf[1]);
     for (int k = 0; k < 3; ++k) SilkRc_Encode(&rc, 4, kSilkTables.delta_gain_cdf);
     const SilkNlsfCodebook codebook = GetSilkNlsfCodebook(kSilkTables, 16, kSilkUnvoiced);
-    for (int s = 0; s < codebook.stages; ++s) SilkRc_Encode(&rc, 0, codebook.stage[s].cdf);
+    for (int s = 0; s < codebook.stages; ++s) SilkRc_Encode(&rc, 0, codebook.cdfs[s]);
     SilkRc_Encode(&rc, 4, kSilkNlsfInterpolationCdf);
     SilkRc_Encode(&rc, 0, kSilkSeedCdf);
     SilkRc_Encode(&rc, 4, kSilkRateLevelCdf[1]);

@@ -65,6 +65,20 @@ TEST(SilkIntegerRoutinesTest, EnergyOfTheLoudestBlock) {
   }
 }
 
+// Product of 1 - k^2 over the reflection coefficients k.
+double InverseGain(const int16_t* a_Q12, int order) {
+  std::vector<double> a(a_Q12, a_Q12 + order);
+  for (double& value : a) value /= 4096;
+  double gain = 1;
+  for (int k = order - 1; k >= 0; --k) {
+    const double energy = 1 - a[k] * a[k];
+    gain *= energy;
+    const std::vector<double> old = a;
+    for (int n = 0; n < k; ++n) a[n] = (old[n] + old[k - n - 1] * old[k]) / energy;
+  }
+  return gain;
+}
+
 // Any line spectrum, however crowded, must come out ordered, spaced, and as a stable filter that
 // leads back to it.
 TEST(SilkNlsfTest, StabilisedSpectraSurviveTheRoundTrip) {
@@ -91,10 +105,15 @@ TEST(SilkNlsfTest, StabilisedSpectraSurviveTheRoundTrip) {
 
     std::vector<int32_t> speech(order);
     for (int i = 0; i < order; ++i) {
-      speech[i] = (i + 1) * 32768 / (order + 1) + (i % 2 == 0 ? 300 : -300);
+      speech[i] = (i + 1) * 32768 / (order + 1) + (i % 2 == 0 ? 800 : -800);
     }
     int16_t a_Q12[16];
     Nlsf2AStable(a_Q12, speech.data(), order);
+    int32_t inverse_gain;
+    ASSERT_EQ(0, LpcInversePredGain(&inverse_gain, a_Q12, order));
+    const double expected_gain = InverseGain(a_Q12, order);
+    EXPECT_LT(expected_gain, 0.8);
+    EXPECT_NEAR(expected_gain, std::ldexp(inverse_gain, -30), 0.001);
     int32_t a_Q16[16];
     for (int i = 0; i < order; ++i) a_Q16[i] = a_Q12[i] * 16;
     std::vector<int32_t> back(order);

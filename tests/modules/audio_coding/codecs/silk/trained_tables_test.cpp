@@ -49,7 +49,7 @@ TEST(TrainedTablesTest, EverySymbolCanBeSent) {
     for (int type : {kSilkVoiced, kSilkUnvoiced}) {
       const SilkNlsfCodebook codebook = GetSilkNlsfCodebook(tables, order, type);
       for (int s = 0; s < codebook.stages; ++s) {
-        ExpectCdf("NLSF", codebook.stage[s].cdf, codebook.stage[s].size);
+        ExpectCdf("NLSF", codebook.cdfs[s], codebook.stage[s].size);
       }
       EXPECT_GT(*std::min_element(codebook.min_spacing_Q15, codebook.min_spacing_Q15 + order + 1),
                 0);

@@ -1,0 +1,269 @@
+// The Core Audio device's directions, from initialisation to stop.
+#include <utility>
+
+#include "modules/audio_device/win/audio_device_core_win.h"
+#include "modules/audio_device/win/capture_stream.h"
+#include "modules/audio_device/win/render_stream.h"
+#include "modules/audio_device/win/voice_dsp_stream.h"
+#include "system_wrappers/trace.h"
+
+namespace OrvanRTC {
+
+void AudioDeviceWindowsCore::SetInitialized(Direction& direction,
+                                            std::shared_ptr<CoreAudioStream> stream,
+                                            const CoreAudioFormat& format) {
+  direction.stream = std::move(stream);
+  direction.channels = format.channels;
+  direction.initialized = true;
+}
+
+int32_t AudioDeviceWindowsCore::Start(Direction& direction) {
+  std::shared_ptr<CoreAudioStream> stream;
+  {
+    std::lock_guard guard(*lock_);
+    if (!direction.initialized) return -1;
+    if (direction.starting || direction.running) return 0;
+    direction.starting = true;
+    stream = direction.stream;
+  }
+  const bool started = JoinEnding(direction) && stream->Start();
+  {
+    std::lock_guard guard(*lock_);
+    if (direction.stream != stream) return -1;  // stopped meanwhile
+    direction.starting = false;
+    direction.running = started;
+  }
+  if (started) return 0;
+  Stop(direction);
+  return -1;
+}
+
+int32_t AudioDeviceWindowsCore::Stop(Direction& direction) {
+  {
+    std::lock_guard guard(*lock_);
+    if (!direction.initialized) return 0;
+    direction.ending.push_back(std::move(direction.stream));
+    direction.initialized = false;
+    direction.starting = false;
+    direction.running = false;
+  }
+  return JoinEnding(direction) ? 0 : -1;
+}
+
+// A thread that does not end in time stays in the list, and no other one starts before it has.
+bool AudioDeviceWindowsCore::JoinEnding(Direction& direction) {
+  std::vector<std::shared_ptr<CoreAudioStream>> ending;
+  {
+    std::lock_guard guard(*lock_);
+    ending = direction.ending;
+  }
+  bool all_ended = true;
+  for (const auto& stream : ending) {
+    if (stream->Stop()) {
+      std::lock_guard guard(*lock_);
+      std::erase(direction.ending, stream);
+    } else {
+      all_ended = false;
+    }
+  }
+  return all_ended;
+}
+
+int32_t AudioDeviceWindowsCore::PlayoutIsAvailable(bool* available) {
+  *available = true;
+  if (playout_.initialized) return 0;  // it runs: leave it alone
+  *available = InitPlayout() != -1;
+  StopPlayout();
+  return 0;
+}
+
+int32_t AudioDeviceWindowsCore::RecordingIsAvailable(bool* available) {
+  *available = true;
+  if (recording_.initialized) return 0;
+  *available = InitRecording() != -1;
+  StopRecording();
+  return 0;
+}
+
+int32_t AudioDeviceWindowsCore::InitPlayout() {
+  std::lock_guard guard(*lock_);
+  if (playout_.running) return -1;
+  if (playout_.initialized) return 0;
+  if (!playout_.endpoint) return -1;
+  if (InitSpeaker() == -1) {
+    Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "InitSpeaker() failed");
+  }
+  if (!playout_.endpoint) return -1;
+  // The processor has to learn which speakers its microphone hears.
+  if (built_in_aec_ && recording_.initialized && !SetDspProperties()) return -1;
+  const std::shared_ptr<RenderStream> stream = RenderStream::Open(
+      id_, *playout_.endpoint.get(), playout_.channel_priority, buffer_, status_);
+  if (!stream) return -1;
+  if (buffer_) {
+    buffer_->SetPlayoutSampleRate(stream->format().rate);
+    buffer_->SetPlayoutChannels(static_cast<uint8_t>(stream->format().channels));
+  }
+  SetInitialized(playout_, stream, stream->format());
+  return 0;
+}
+
+int32_t AudioDeviceWindowsCore::InitRecording() {
+  std::lock_guard guard(*lock_);
+  if (recording_.running) return -1;
+  if (recording_.initialized) return 0;
+  if (!recording_.endpoint) return -1;
+  if (InitMicrophone() == -1) {
+    Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "InitMicrophone() failed");
+  }
+  if (!recording_.endpoint) return -1;
+
+  const auto volume = std::make_shared<MicrophoneVolumeThreads>(id_, shared_from_this(), buffer_);
+  std::shared_ptr<CoreAudioStream> stream;
+  CoreAudioFormat format = VoiceDspStream::kFormat;
+  if (built_in_aec_) {
+    if (SetDspProperties()) stream = VoiceDspStream::Open(id_, dsp_, buffer_, status_);
+  } else if (const auto capture =
+                 CaptureStream::Open(id_, *recording_.endpoint.get(), recording_.channel_priority,
+                                     buffer_, status_, volume)) {
+    stream = capture;
+    format = capture->format();
+  }
+  if (!stream) return -1;
+  if (buffer_) {
+    buffer_->SetRecordingSampleRate(format.rate);
+    buffer_->SetRecordingChannels(static_cast<uint8_t>(format.channels));
+  }
+  microphone_volume_ = volume;
+  SetInitialized(recording_, std::move(stream), format);
+  return 0;
+}
+
+int32_t AudioDeviceWindowsCore::InitLoopbackDevice() {
+  std::lock_guard guard(*lock_);
+  if (loopback_.running || !loopback_.endpoint) return -1;
+  loopback_.endpoint = endpoints_.Default(eRender, eCommunications);
+  if (loopback_.endpoint) return 0;
+  Trace::Add(kTraceError, kModuleAudioDevice, id_,
+             "failed to initialize the loopback enpoint device");
+  return -1;
+}
+
+int32_t AudioDeviceWindowsCore::InitLoopback() {
+  std::lock_guard guard(*lock_);
+  if (loopback_.running) return -1;
+  if (loopback_.initialized) return 0;
+  if (!loopback_.endpoint) return -1;
+  if (InitLoopbackDevice() == -1) {
+    Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "InitLoopback() failed");
+  }
+  if (!loopback_.endpoint) return -1;
+  const std::shared_ptr<LoopbackStream> stream =
+      LoopbackStream::Open(id_, *loopback_.endpoint.get(), recording_.channel_priority, buffer_);
+  if (!stream) return -1;
+  if (buffer_) {
+    buffer_->SetLoopbackSampleRate(stream->format().rate);
+    buffer_->SetLoopbackChannels(static_cast<uint8_t>(stream->format().channels));
+  }
+  SetInitialized(loopback_, stream, stream->format());
+  return 0;
+}
+
+int32_t AudioDeviceWindowsCore::StartPlayout() { return Start(playout_); }
+int32_t AudioDeviceWindowsCore::StartLoopback() { return Start(loopback_); }
+int32_t AudioDeviceWindowsCore::StopLoopback() { return Stop(loopback_); }
+
+int32_t AudioDeviceWindowsCore::StartRecording() {
+  std::shared_ptr<MicrophoneVolumeThreads> volume;
+  {
+    std::lock_guard guard(*lock_);
+    if (!recording_.initialized) return -1;
+    if (recording_.starting || recording_.running) return 0;
+    volume = microphone_volume_;
+  }
+  if (built_in_aec_ && !playout_.running) {
+    Trace::Add(kTraceError, kModuleAudioDevice, id_,
+               "Playout must be started before recording when using the built-in AEC");
+    return -1;
+  }
+  status_->cpu_load = 0;
+  status_->playout_time = 0;
+  if (Start(recording_) == 0 && volume->Start(true)) return 0;
+  StopRecording();
+  return -1;
+}
+
+int32_t AudioDeviceWindowsCore::StopPlayout() {
+  const bool recording_uses_it = built_in_aec_ && playout_.initialized && recording_.running;
+  const int32_t result = Stop(playout_);
+  if (recording_uses_it) {
+    Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
+               "Recording should be stopped before playout when using the built-in AEC");
+  }
+  status_->playout_delay_ms = 0;
+  return result;
+}
+
+int32_t AudioDeviceWindowsCore::StopRecording() {
+  std::shared_ptr<MicrophoneVolumeThreads> volume;
+  {
+    std::lock_guard guard(*lock_);
+    volume = std::move(microphone_volume_);
+  }
+  int32_t result = Stop(recording_);
+  if (!volume) return result;
+  if (!volume->Stop()) result = -1;
+  if (built_in_aec_ && !ComSucceeded(id_, dsp_->FreeStreamingResources())) result = -1;
+  status_->recording_delay_ms = 0;
+  return result;
+}
+
+int32_t AudioDeviceWindowsCore::EnableBuiltInAEC(bool enable) {
+  std::lock_guard guard(*lock_);
+  if (recording_.initialized) {
+    Trace::Add(kTraceError, kModuleAudioDevice, id_,
+               "Attempt to set Windows AEC with recording already initialized");
+    return -1;
+  }
+  if (!dsp_) {
+    Trace::Add(kTraceError, kModuleAudioDevice, id_,
+               "Built-in AEC DMO was not initialized properly at create time");
+    return -1;
+  }
+  built_in_aec_ = enable;
+  return 0;
+}
+
+bool AudioDeviceWindowsCore::SetDspProperties() const {
+  const int32_t playout_index = IndexForDsp(playout_);
+  const int32_t recording_index = IndexForDsp(recording_);
+  return playout_index >= 0 && recording_index >= 0 &&
+         SetVoiceDspProperties(id_, *dsp_.get(), playout_index, recording_index);
+}
+
+int32_t AudioDeviceWindowsCore::SetStereo(Direction& direction, bool enable) {
+  direction.channel_priority = enable ? std::array{2, 1} : std::array{1, 2};
+  direction.channels = enable ? 2 : 1;
+  return 0;
+}
+
+int32_t AudioDeviceWindowsCore::SetStereoPlayout(bool enable) {
+  std::lock_guard guard(*lock_);
+  return SetStereo(playout_, enable);
+}
+
+int32_t AudioDeviceWindowsCore::StereoPlayout(bool* enabled) const {
+  *enabled = playout_.channels == 2;
+  return 0;
+}
+
+int32_t AudioDeviceWindowsCore::SetStereoRecording(bool enable) {
+  std::lock_guard guard(*lock_);
+  return SetStereo(recording_, enable);
+}
+
+int32_t AudioDeviceWindowsCore::StereoRecording(bool* enabled) const {
+  *enabled = recording_.channels == 2;
+  return 0;
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,165 @@
+// The wave device's life and settings.
+#include "modules/audio_device/win/audio_device_wave_win.h"
+
+#include "modules/audio_device/win/core_audio_endpoints.h"
+#include "modules/audio_device/win/system_volume.h"
+#include "system_wrappers/tick_time.h"
+#include "system_wrappers/trace.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr uint32_t kTimerMs = 2;
+
+}  // namespace
+
+std::shared_ptr<AudioDeviceWindowsWave> AudioDeviceWindowsWave::Create(int32_t id) {
+  return std::shared_ptr<AudioDeviceWindowsWave>(new AudioDeviceWindowsWave(id));
+}
+
+AudioDeviceWindowsWave::AudioDeviceWindowsWave(int32_t id)
+    : WindowsSoundDevice(id),
+      mixers_(id),
+      pacer_(id),
+      recording_delay_(id),
+      has_endpoint_volumes_(SystemHasEndpointVolumes()) {
+  Trace::Add(kTraceMemory, kModuleAudioDevice, id_, "%s created",
+             "OrvanRTC::AudioDeviceWindowsWave::AudioDeviceWindowsWave");
+}
+
+AudioDeviceWindowsWave::~AudioDeviceWindowsWave() {
+  Trace::Add(kTraceMemory, kModuleAudioDevice, id_, "%s destroyed",
+             "OrvanRTC::AudioDeviceWindowsWave::~AudioDeviceWindowsWave");
+  Terminate();
+}
+
+bool AudioDeviceWindowsWave::CheckCall(const char* call, MMRESULT result) const {
+  if (result == MMSYSERR_NOERROR) return true;
+  Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "%s failed (err=%d)", call,
+             static_cast<int>(result));
+  return false;
+}
+
+int32_t AudioDeviceWindowsWave::ActiveAudioLayer(AudioLayer* layer) const {
+  *layer = kWindowsWaveAudio;
+  return 0;
+}
+
+int32_t AudioDeviceWindowsWave::Init() {
+  {
+    std::lock_guard guard(*lock_);
+    if (initialized_) return 0;
+    const auto now_ms = static_cast<uint32_t>(TickTime::NowMs());
+    last_pace_check_ms_ = now_ms;
+    last_wake_up_ms_ = now_ms;
+    recording_.last_ms = now_ms;
+    playout_.last_ms = now_ms;
+    recorded_bytes_ = 0;
+    pacer_.ClearWarning();
+    status_->playout_error = false;
+    recording_warning_ = false;
+    status_->recording_error = false;
+    mixers_.EnumerateAll();
+
+    if (!thread_) {
+      thread_ = ThreadWrapper::Create(ThreadProcess, shared_from_this(), kRealtimePriority,
+                                      "rtc_audio_module_thread");
+      uint32_t thread_id = 0;
+      if (!thread_->Start(thread_id)) {
+        Trace::Add(kTraceFatal, kModuleAudioDevice, id_, "failed to start the audio thread");
+        thread_.reset();
+        return -1;
+      }
+    }
+    volume_threads_ = std::make_shared<MicrophoneVolumeThreads>(id_, shared_from_this(), buffer_);
+    const bool timer_runs = timer_->StartTimer(true, kTimerMs);
+    if (!timer_runs) {
+      Trace::Add(kTraceFatal, kModuleAudioDevice, id_, "failed to start the timer event");
+    }
+    if (timer_runs && volume_threads_->Start(false)) {
+      initialized_ = true;
+      return 0;
+    }
+  }
+  if (StopThreads() != 0) {
+    Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "unable to stop the activated thread");
+  }
+  return -1;
+}
+
+// The threads need the lock to end, so it must be free. One that does not end in time stays, and
+// the next call takes up from there.
+int32_t AudioDeviceWindowsWave::StopThreads() {
+  ThreadWrapper* thread = nullptr;
+  std::shared_ptr<MicrophoneVolumeThreads> volume_threads;
+  {
+    std::lock_guard guard(*lock_);
+    thread = thread_.get();
+    volume_threads = std::move(volume_threads_);
+  }
+  if (thread) {
+    thread->SetNotAlive();
+    timer_->Set();
+    if (!thread->Stop()) {
+      Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "failed to close down the audio thread");
+      std::lock_guard guard(*lock_);
+      volume_threads_ = std::move(volume_threads);
+      return -1;
+    }
+  }
+  timer_->StopTimer();
+  const bool volume_threads_ended = !volume_threads || volume_threads->Stop();
+  std::lock_guard guard(*lock_);
+  thread_.reset();
+  return volume_threads_ended ? 0 : -1;
+}
+
+int32_t AudioDeviceWindowsWave::Terminate() {
+  StopRecording();
+  StopPlayout();
+  if (!initialized_) return 0;
+  mixers_.Close();
+  if (StopThreads() != 0) return -1;
+  std::lock_guard guard(*lock_);
+  initialized_ = false;
+  playout_.specified = false;
+  recording_.specified = false;
+  return 0;
+}
+
+void AudioDeviceWindowsWave::AttachAudioBuffer(const std::shared_ptr<AudioDeviceBuffer>& buffer) {
+  std::lock_guard guard(*lock_);
+  buffer_ = buffer;
+  if (!buffer_) return;
+  buffer_->SetRecordingSampleRate(kWaveRate);
+  buffer_->SetPlayoutSampleRate(kWaveRate);
+  buffer_->SetRecordingChannels(1);
+  buffer_->SetPlayoutChannels(2);
+}
+
+int32_t AudioDeviceWindowsWave::SetStereoPlayout(bool enable) {
+  playout_.channels = enable ? 2 : 1;
+  return 0;
+}
+
+int32_t AudioDeviceWindowsWave::StereoPlayout(bool* enabled) const {
+  *enabled = playout_.channels == 2;
+  return 0;
+}
+
+int32_t AudioDeviceWindowsWave::SetStereoRecording(bool enable) {
+  recording_.channels = enable ? 2 : 1;
+  return 0;
+}
+
+int32_t AudioDeviceWindowsWave::StereoRecording(bool* enabled) const {
+  *enabled = recording_.channels == 2;
+  return 0;
+}
+
+uint16_t AudioDeviceWindowsWave::AdaptedBufferMs() const {
+  std::lock_guard guard(*lock_);
+  return pacer_.threshold_ms();
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,132 @@
+// Which wave devices are used, and what they are called.
+#include <string>
+#include <vector>
+
+#include "modules/audio_device/win/audio_device_wave_win.h"
+#include "modules/audio_device/win/core_audio_endpoints.h"
+#include "system_wrappers/trace.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr uint16_t kFirstDevice = 0xFFFF;
+
+// The id of the endpoint behind a wave device, or its product name where the driver knows none.
+template <typename Handle>
+std::string EndpointId(MMRESULT (*message)(Handle, UINT, DWORD_PTR, DWORD_PTR), uint16_t index,
+                       const WCHAR* product_name) {
+  const auto device = reinterpret_cast<Handle>(static_cast<DWORD_PTR>(index));
+  DWORD size = 0;
+  if (message(device, DRV_QUERYFUNCTIONINSTANCEIDSIZE, reinterpret_cast<DWORD_PTR>(&size), 0) ==
+      MMSYSERR_NOERROR) {
+    std::vector<WCHAR> id(size / sizeof(WCHAR) + 1);
+    if (message(device, DRV_QUERYFUNCTIONINSTANCEID, reinterpret_cast<DWORD_PTR>(id.data()),
+                size) == MMSYSERR_NOERROR) {
+      return WideToDeviceText(id.data());
+    }
+  }
+  return WideToDeviceText(product_name);
+}
+
+}  // namespace
+
+int16_t AudioDeviceWindowsWave::PlayoutDevices() {
+  return static_cast<int16_t>(waveOutGetNumDevs());
+}
+
+int16_t AudioDeviceWindowsWave::RecordingDevices() {
+  return static_cast<int16_t>(waveInGetNumDevs());
+}
+
+template <typename Capabilities, typename Handle>
+int32_t AudioDeviceWindowsWave::DeviceName(const char* call,
+                                           MMRESULT (*get_capabilities)(DWORD_PTR, Capabilities*,
+                                                                        UINT),
+                                           MMRESULT (*message)(Handle, UINT, DWORD_PTR, DWORD_PTR),
+                                           uint16_t index, char* name, char* guid) const {
+  Capabilities capabilities = {};
+  if (!name || !CheckCall(call, get_capabilities(index, &capabilities, sizeof(capabilities)))) {
+    return -1;
+  }
+  CopyDeviceText(WideToDeviceText(capabilities.szPname), name);
+  if (guid) CopyDeviceText(EndpointId(message, index, capabilities.szPname), guid);
+  return 0;
+}
+
+int32_t AudioDeviceWindowsWave::PlayoutDeviceName(uint16_t index, char* name, char* guid) {
+  if (index == kFirstDevice) index = 0;
+  if (index >= waveOutGetNumDevs()) return -1;
+  return DeviceName("waveOutGetDevCapsW()", waveOutGetDevCapsW, waveOutMessage, index, name, guid);
+}
+
+int32_t AudioDeviceWindowsWave::RecordingDeviceName(uint16_t index, char* name, char* guid) {
+  if (index == kFirstDevice) index = 0;
+  if (index >= waveInGetNumDevs()) return -1;
+  return DeviceName("waveInGetDevCapsW()", waveInGetDevCapsW, waveInMessage, index, name, guid);
+}
+
+int32_t AudioDeviceWindowsWave::PlayoutDeviceId(char* id) {
+  std::lock_guard guard(*lock_);
+  CopyDeviceText(playout_.id, id);
+  return 0;
+}
+
+int32_t AudioDeviceWindowsWave::RecordingDeviceId(char* id) {
+  std::lock_guard guard(*lock_);
+  CopyDeviceText(recording_.id, id);
+  return 0;
+}
+
+// This device keeps no names.
+int32_t AudioDeviceWindowsWave::CurrentPlayoutDeviceName(char* name) {
+  CopyDeviceText("", name);
+  return 0;
+}
+
+int32_t AudioDeviceWindowsWave::CurrentRecordingDeviceName(char* name) {
+  CopyDeviceText("", name);
+  return 0;
+}
+
+template <typename Handle, typename Value>
+int32_t AudioDeviceWindowsWave::Select(Direction<Handle>& direction, Value value,
+                                       UINT device_count) {
+  std::lock_guard guard(*lock_);
+  if (direction.initialized) return -1;
+  if constexpr (std::is_same_v<Value, uint16_t>) {
+    if (value >= device_count) {
+      Trace::Add(kTraceError, kModuleAudioDevice, id_, "device index is out of range [0,%u]",
+                 device_count - 1);
+      return -1;
+    }
+    direction.selection.index = value;
+  } else if constexpr (std::is_same_v<Value, WindowsDeviceType>) {
+    direction.selection.role = value;
+  } else {
+    if (!value) return -1;
+    direction.id = value;  // only kept; the device of the role is used
+  }
+  direction.selection.by_index = std::is_same_v<Value, uint16_t>;
+  direction.specified = true;
+  return 0;
+}
+
+int32_t AudioDeviceWindowsWave::SetPlayoutDevice(WindowsDeviceType role) {
+  return Select(playout_, role, 0);
+}
+int32_t AudioDeviceWindowsWave::SetPlayoutDevice(const char* id) { return Select(playout_, id, 0); }
+int32_t AudioDeviceWindowsWave::SetPlayoutDevice(uint16_t index) {
+  return Select(playout_, index, waveOutGetNumDevs());
+}
+
+int32_t AudioDeviceWindowsWave::SetRecordingDevice(WindowsDeviceType role) {
+  return Select(recording_, role, 0);
+}
+int32_t AudioDeviceWindowsWave::SetRecordingDevice(const char* id) {
+  return Select(recording_, id, 0);
+}
+int32_t AudioDeviceWindowsWave::SetRecordingDevice(uint16_t index) {
+  return Select(recording_, index, waveInGetNumDevs());
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,118 @@
+// The thread of the wave device: it confirms starts, and looks after both directions.
+#include "modules/audio_device/win/audio_device_wave_win.h"
+#include "system_wrappers/tick_time.h"
+#include "system_wrappers/trace.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr uint32_t kTimerMs = 2;
+constexpr uint32_t kStartTimeoutMs = 10000;
+constexpr uint32_t kLatePlayoutMs = 12;
+constexpr uint32_t kRecordingIntervalMs = 4;
+constexpr uint32_t kTimerFaultMs = 8;
+
+}  // namespace
+
+int32_t AudioDeviceWindowsWave::StartPlayout() {
+  return Start(playout_, "failed to activate playout", "failed to activate playing");
+}
+
+int32_t AudioDeviceWindowsWave::StartRecording() {
+  return Start(recording_, "failed to activate recording", "failed to activate recording");
+}
+
+template <typename Handle>
+int32_t AudioDeviceWindowsWave::Start(Direction<Handle>& direction, const char* timeout_text,
+                                      const char* failure_text) {
+  {
+    std::lock_guard guard(*lock_);
+    if (!direction.initialized || !thread_) return -1;
+    if (direction.running) return 0;
+    direction.started->Reset();
+    direction.start_requested = true;
+  }
+  const bool timed_out = direction.started->Wait(kStartTimeoutMs) == kEventTimeout;
+  if (direction.running) return 0;
+  if (timed_out) {
+    direction.start_requested = false;
+    if constexpr (std::is_same_v<Handle, HWAVEOUT>) {
+      StopPlayout();
+    } else {
+      StopRecording();
+    }
+  }
+  Trace::Add(kTraceError, kModuleAudioDevice, id_, "%s", timed_out ? timeout_text : failure_text);
+  return -1;
+}
+
+bool AudioDeviceWindowsWave::ThreadProcess(void* device) {
+  static_cast<AudioDeviceWindowsWave*>(device)->ThreadProcess();
+  return true;
+}
+
+template <typename Handle>
+void AudioDeviceWindowsWave::ConfirmStart(Direction<Handle>& direction,
+                                          bool (AudioDeviceWindowsWave::*prepare)(),
+                                          uint32_t now_ms) {
+  if (!direction.start_requested) return;
+  std::lock_guard guard(*lock_);
+  if (!direction.start_requested || !(this->*prepare)()) return;
+  last_wake_up_ms_ = now_ms;
+  direction.last_ms = now_ms;
+  direction.start_requested = false;
+  direction.running = true;
+  direction.started->Set();
+}
+
+void AudioDeviceWindowsWave::ThreadProcess() {
+  const EventResult result = timer_->Wait(1000);
+  if (result == kEventError) {
+    Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
+               "EventWrapper::Wait() failed => restarting timer");
+    timer_->StopTimer();
+    timer_->StartTimer(true, kTimerMs);
+  }
+  if (result != kEventSignaled) return;
+
+  const auto now_ms = static_cast<uint32_t>(TickTime::NowMs());
+  ConfirmStart(playout_, &AudioDeviceWindowsWave::PrepareStartPlayout, now_ms);
+  ConfirmStart(recording_, &AudioDeviceWindowsWave::PrepareStartRecording, now_ms);
+  const uint32_t playout_ms = playout_.running ? now_ms - playout_.last_ms : 0;
+  const uint32_t recording_ms = recording_.running ? now_ms - recording_.last_ms : 0;
+  if (playout_.running || recording_.running) RestartTimerIfNeeded(now_ms);
+
+  const auto play = [this, now_ms] {
+    LockGuard guard(*lock_);
+    if (!playout_.running) return;
+    if (!PlayProc(guard)) {
+      Trace::Add(kTraceError, kModuleAudioDevice, id_, "PlayProc() failed");
+    }
+    playout_.last_ms = now_ms;
+  };
+  if (playout_.running && playout_ms >= pacer_.check_interval_ms()) play();
+  if (playout_.running && playout_ms > kLatePlayoutMs) play();
+  if (recording_.running && recording_ms > kRecordingIntervalMs) RecordBlocks(now_ms);
+  if (!recording_.running) {
+    last_pace_check_ms_ = now_ms;
+    status_->cpu_load = 0;
+  }
+}
+
+void AudioDeviceWindowsWave::RestartTimerIfNeeded(uint32_t now_ms) {
+  const uint32_t gap_ms = now_ms - last_wake_up_ms_;
+  last_wake_up_ms_ = now_ms;
+  if (gap_ms < kTimerFaultMs) {
+    timer_faults_ = 0;
+    timer_restarts_ = 0;
+    return;
+  }
+  if (++timer_faults_ <= 5 || timer_restarts_ >= 2) return;
+  Trace::Add(kTraceWarning, kModuleAudioDevice, id_, " timer issue detected => timer is restarted");
+  timer_->StopTimer();
+  timer_->StartTimer(true, kTimerMs);
+  ++timer_restarts_;
+  timer_faults_ = -20;
+}
+
+}  // namespace OrvanRTC

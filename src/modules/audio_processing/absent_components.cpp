@@ -1,0 +1,173 @@
+// Stand-ins for components that are not built yet: their setters answer 0 and they leave the sound
+// as it is. Whoever adds a component deletes its section here.
+#include "modules/audio_processing/component_factories.h"
+
+namespace OrvanRTC {
+namespace {
+
+template <typename Base>
+class Absent : public Base {
+ public:
+  using Base::Base;
+
+ protected:
+  void* CreateHandle() override { return nullptr; }
+  int32_t InitializeHandle(void*) override { return 0; }
+  int32_t ConfigureHandle(void*) override { return 0; }
+  void DestroyHandle(void*) override {}
+  int32_t num_handles_required() const override { return 0; }
+  int32_t GetHandleError(void*) const override { return kApmUnspecifiedError; }
+};
+
+}  // namespace
+
+// --- aecm ----------------------------------------------------------------------------------------
+
+namespace {
+class AbsentEchoControlMobile final : public Absent<EchoControlMobileComponent> {
+ public:
+  using Absent::Absent;
+  int32_t set_routing_mode(int32_t) override { return 0; }
+  int32_t enable_comfort_noise(bool) override { return 0; }
+  bool is_comfort_noise_enabled() const override { return false; }
+  int32_t set_magic_id(int32_t) override { return 0; }
+  int32_t status() const override { return 0; }
+  int32_t extra_suppression_level() const override { return 0; }
+  int32_t SetEchoPath(const void*, size_t) override { return 0; }
+  int32_t GetEchoPath(void*, size_t) const override { return kApmNotEnabledError; }
+  int32_t ProcessRenderAudio(AudioBuffer*) override { return 0; }
+  int32_t ProcessCaptureAudio(AudioBuffer*) override { return 0; }
+};
+}  // namespace
+
+std::unique_ptr<EchoControlMobileComponent> CreateEchoControlMobile(ProcessingContext* context) {
+  return std::make_unique<AbsentEchoControlMobile>(context);
+}
+
+// --- agc -----------------------------------------------------------------------------------------
+
+namespace {
+class AbsentGainControl final : public Absent<GainControlComponent> {
+ public:
+  using Absent::Absent;
+  int32_t set_stream_analog_level(int32_t level) override {
+    level_ = level;
+    return 0;
+  }
+  int32_t stream_analog_level() override { return level_; }
+  int32_t set_mode(int32_t) override { return 0; }
+  int32_t mode() const override { return kFixedDigital; }
+  int32_t set_target_level_dbfs(int32_t) override { return 0; }
+  int32_t target_level_dbfs() const override { return 3; }
+  int32_t set_compression_gain_db(int32_t) override { return 0; }
+  int32_t compression_gain_db() const override { return 9; }
+  int32_t enable_limiter(bool) override { return 0; }
+  bool is_limiter_enabled() const override { return true; }
+  int32_t set_analog_level_limits(int32_t, int32_t) override { return 0; }
+  int32_t analog_level_minimum() const override { return 0; }
+  int32_t analog_level_maximum() const override { return 255; }
+  bool stream_is_saturated() const override { return false; }
+  int32_t AnalyzeCaptureAudio(AudioBuffer*) override { return 0; }
+  int32_t ProcessCaptureAudio(AudioBuffer*) override { return 0; }
+  int32_t ProcessRenderAudio(AudioBuffer*) override { return 0; }
+  int32_t set_render_compression_ratio(float) override { return 0; }
+  int32_t CompressRenderAudio(AudioBuffer*) override { return 0; }
+
+ private:
+  int32_t level_ = 0;
+};
+}  // namespace
+
+std::unique_ptr<GainControlComponent> CreateGainControl(ProcessingContext* context) {
+  return std::make_unique<AbsentGainControl>(context);
+}
+
+// The module then hands out the gain control itself and runs without a manager.
+std::unique_ptr<GainControlWithVolume> CreateGainControlWrapper(GainControl*) { return nullptr; }
+std::unique_ptr<AdaptiveGainManager> CreateAdaptiveGainManager(GainControl*, VolumeCallbacks*,
+                                                               int32_t) {
+  return nullptr;
+}
+
+// --- ns ------------------------------------------------------------------------------------------
+
+namespace {
+class AbsentNoiseSuppression final : public Absent<NoiseSuppressionComponent> {
+ public:
+  using Absent::Absent;
+  int32_t set_level(int32_t) override { return 0; }
+  int32_t level() const override { return 1; }
+  float speech_probability() const override { return -4; }
+  const float* noise_estimate(int32_t* count) override {
+    *count = 0;
+    return nullptr;
+  }
+  int32_t snr_score() const override { return 0; }
+  int32_t noise_score() const override { return 0; }
+  int32_t ProcessCaptureAudio(AudioBuffer*) override { return 0; }
+  int32_t ProcessUpperBand(AudioBuffer*) override { return 0; }
+};
+}  // namespace
+
+std::unique_ptr<NoiseSuppressionComponent> CreateNoiseSuppression(ProcessingContext* context) {
+  return std::make_unique<AbsentNoiseSuppression>(context);
+}
+
+// --- bss -----------------------------------------------------------------------------------------
+
+namespace {
+class AbsentBlindSourceSeparation final : public Absent<BlindSourceSeparationComponent> {
+ public:
+  using Absent::Absent;
+  int32_t set_level(int32_t) override { return 0; }
+  int32_t level() const override { return 1; }
+  bool target_absent() const override { return false; }
+  int32_t set_target_angle(float) override { return 0; }
+  int32_t set_microphone_spacing(float) override { return 0; }
+  int32_t set_doa_tracking(bool) override { return 0; }
+  int32_t ProcessCaptureAudio(AudioBuffer*) override { return 0; }
+};
+}  // namespace
+
+std::unique_ptr<BlindSourceSeparationComponent> CreateBlindSourceSeparation(
+    ProcessingContext* context) {
+  return std::make_unique<AbsentBlindSourceSeparation>(context);
+}
+
+// --- ed ------------------------------------------------------------------------------------------
+
+namespace {
+class AbsentExceptionDetection final : public Absent<ExceptionDetectionComponent> {
+ public:
+  using Absent::Absent;
+  int32_t set_device_sample_rate_hz(int32_t) override { return 0; }
+  int32_t device_sample_rate_hz() const override { return 48000; }
+  int32_t set_metrics_status(bool) override { return 0; }
+  bool metrics_status() const override { return false; }
+  int32_t set_delay_logging_status(bool) override { return 0; }
+  bool delay_logging_status() const override { return false; }
+  int32_t set_detection_mode(int32_t, int32_t) override { return 0; }
+  int32_t loudness_overlap_percent() const override { return 0; }
+  int32_t GetDelayMetrics(int32_t*, int32_t*, float*) override { return kApmNotEnabledError; }
+  int32_t enable_howling_control(bool) override { return 0; }
+  int32_t howling_state() override { return 0; }
+  bool howling_event(float*) override { return false; }
+  int32_t add_history_flag(int32_t) override { return 0; }
+  bool tone_detected() const override { return false; }
+  void* core_handle() const override { return nullptr; }
+  int32_t ProcessRenderAudio(AudioBuffer*) override { return 0; }
+  int32_t ProcessCaptureAudio(AudioBuffer*, float) override { return 0; }
+};
+}  // namespace
+
+std::unique_ptr<ExceptionDetectionComponent> CreateExceptionDetection(ProcessingContext* context) {
+  return std::make_unique<AbsentExceptionDetection>(context);
+}
+
+// --- transient -----------------------------------------------------------------------------------
+
+std::unique_ptr<TransientSuppression> CreateTransientSuppressor(const ProcessingContext*) {
+  return nullptr;
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,341 @@
+#include "modules/audio_processing/aec/aec_core.h"
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <new>
+
+#include "common_audio/ring_buffer.h"
+#include "modules/audio_processing/aec/echo_filter.h"
+#include "modules/audio_processing/aec/echo_suppressor.h"
+#include "modules/audio_processing/utility/delay_estimator_wrapper.h"
+#include "system_wrappers/check.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr int kFarBlocks = 250;
+constexpr int kFrameBufferSize = kAecFrame + kEchoBlock;
+constexpr int kFilterCheckBlocks = 10;    // at 8000 Hz
+constexpr int kNoiseStartupBlocks = 500;  // at 8000 Hz
+constexpr int kNoiseSettlingBlocks = 50;
+constexpr int kMaxQuietBlocks = 500;
+constexpr float kQuietFarPower = 68719480;
+
+struct FarBlock {
+  EchoSpectrum plain, windowed;
+};
+
+// The power of each bin in the quietest moments of the near end.
+class NoiseFloor {
+ public:
+  NoiseFloor() { std::fill_n(min_, kEchoBins, 1e6f); }
+
+  void Update(const float near_power[kEchoBins], int startup_blocks) {
+    constexpr float kRamp = 1.0002f;
+    if (blocks_ > kNoiseSettlingBlocks) {
+      for (int i = 0; i < kEchoBins; ++i) {
+        const float lower = near_power[i] + 0.1f * (min_[i] - near_power[i]);
+        min_[i] = (near_power[i] < min_[i] ? lower : min_[i]) * kRamp;
+      }
+    }
+    is_starting_ = blocks_ < startup_blocks;
+    if (!is_starting_) return;
+    ++blocks_;
+    // Rises from nothing, so that the noise does not begin with a burst.
+    for (int i = 0; i < kEchoBins; ++i) {
+      initial_min_[i] =
+          min_[i] > initial_min_[i] ? 0.999f * initial_min_[i] + 0.001f * min_[i] : min_[i];
+    }
+  }
+  const float* power() const { return is_starting_ ? initial_min_ : min_; }
+
+ private:
+  int blocks_ = 0;
+  bool is_starting_ = true;
+  float min_[kEchoBins];
+  float initial_min_[kEchoBins] = {};
+};
+
+// All that an initialisation begins anew.
+struct CoreState {
+  explicit CoreState(int rate)
+      : rate_hz(rate), mult(rate == 8000 ? 1 : 2), filter(mult * 8000), suppressor(mult * 8000) {}
+
+  int rate_hz;
+  int mult;
+  int system_delay = 0;  // samples
+  int known_delay = 0;   // samples by which the far end is held back
+  int blocks = 0;
+  int far_quiet_blocks = 0;
+
+  // The previous and the current block. The canceller's output lags behind by one block.
+  float near[kEchoSpan] = {}, near_high[kEchoSpan] = {};
+  float filtered[kEchoSpan] = {};
+  float far_power[kEchoBins] = {}, near_power[kEchoBins] = {};
+
+  EchoFilter filter;
+  NoiseFloor noise_floor;
+  EchoSuppressor suppressor;
+
+  bool has_metrics = false, has_delay_log = false;
+  EchoMetrics metrics;
+  DelayLog delay_log;
+};
+
+struct Free {
+  void operator()(RingBuffer* buffer) const { RingBuffer_Free(buffer); }
+  void operator()(DelayEstimatorFarend* farend) const { Rtc_FreeDelayEstimatorFarend(farend); }
+  void operator()(DelayEstimator* estimator) const { Rtc_FreeDelayEstimator(estimator); }
+};
+using Ring = std::unique_ptr<RingBuffer, Free>;
+
+Ring FrameBuffer() { return Ring(RingBuffer_Create(kFrameBufferSize, sizeof(int16_t))); }
+
+}  // namespace
+
+struct AecCore {
+  // Frames of 80 samples become blocks of 64 and the other way round.
+  Ring near = FrameBuffer(), near_high = FrameBuffer();
+  Ring out = FrameBuffer(), out_high = FrameBuffer();
+  Ring far{RingBuffer_Create(kFarBlocks, sizeof(FarBlock))};
+  std::unique_ptr<DelayEstimatorFarend, Free> delay_farend{
+      Rtc_CreateDelayEstimatorFarend(kEchoBins, DelayLog::kHistory)};
+  std::unique_ptr<DelayEstimator, Free> delay_estimator{
+      Rtc_CreateDelayEstimator(delay_farend.get(), DelayLog::kLookahead)};
+
+  DeviceModel device;
+  CoreState state{16000};
+};
+
+namespace {
+
+const FarBlock& NextFarBlock(AecCore* core, FarBlock* storage) {
+  // What is missing is bridged with what was used before.
+  if (RingBuffer_AvailableRead(core->far.get()) == 0) RtcAec_MoveFarReadPtr(core, -2);
+  void* block = nullptr;
+  RingBuffer_Read(core->far.get(), &block, storage, 1);
+  return *static_cast<const FarBlock*>(block);
+}
+
+void ReadBlock(RingBuffer* buffer, float* block) {
+  int16_t samples[kEchoBlock];
+  RingBuffer_Read(buffer, nullptr, samples, kEchoBlock);
+  std::copy_n(samples, kEchoBlock, block);
+}
+
+void LogDelay(AecCore* core, const EchoSpectrum& far, const EchoSpectrum& near) {
+  float far_magnitudes[kEchoBins], near_magnitudes[kEchoBins];
+  for (int i = 0; i < kEchoBins; ++i) {
+    far_magnitudes[i] = std::sqrt(far.Power(i));
+    near_magnitudes[i] = std::sqrt(near.Power(i));
+  }
+  if (Rtc_AddFarSpectrumFloat(core->delay_farend.get(), far_magnitudes, kEchoBins) != 0) return;
+  core->state.delay_log.Add(
+      Rtc_DelayEstimatorProcessFloat(core->delay_estimator.get(), near_magnitudes, kEchoBins));
+}
+
+void FollowPowers(CoreState* s, const EchoSpectrum& far, const EchoSpectrum& near) {
+  float far_sum = 0;
+  for (int i = 0; i < kEchoBins; ++i) {
+    const float far_power = far.Power(i);
+    far_sum += far_power;
+    // The step of the filter is divided by the power in all of its partitions.
+    s->far_power[i] =
+        0.9f * s->far_power[i] + 0.1f * kFilterPartitions * far_power + kSpectrumFloor;
+    s->near_power[i] = 0.9f * s->near_power[i] + 0.1f * near.Power(i) + kSpectrumFloor;
+  }
+  s->far_quiet_blocks =
+      far_sum >= kQuietFarPower ? 0 : std::min(s->far_quiet_blocks + 1, kMaxQuietBlocks + 1);
+}
+
+// Leaves the near end without the estimated echo in state.filtered, and learns from the rest.
+void FilterBlock(CoreState* s, EchoSpectrum* error) {
+  EchoSpectrum echo;
+  float time[kEchoSpan];
+  s->filter.EstimateEcho(&echo);
+  FrequencyToTime(echo, time);
+  for (int i = kEchoBlock; i < kEchoSpan; ++i) time[i] = s->near[i] - time[i];
+  std::copy_n(time + kEchoBlock, kEchoBlock, s->filtered + kEchoBlock);
+  std::fill_n(time, kEchoBlock, 0.f);
+  TimeToFrequency(time, Window::kNone, error);
+  s->filter.Adapt(*error, s->far_power);
+}
+
+void ProcessBlock(AecCore* core, int return_loss_db) {
+  CoreState* s = &core->state;
+  const bool has_high_band = s->rate_hz == 32000;
+  ReadBlock(core->near.get(), s->near + kEchoBlock);
+  if (has_high_band) {
+    ReadBlock(core->near_high.get(), s->near_high + kEchoBlock);
+    if (core->device.magic_id == 17 && core->device.routing == kSpeakerphone) {
+      for (float& sample : s->near_high) sample = std::clamp(sample, -30000.f, 30000.f);
+    }
+  }
+  FarBlock storage;
+  const FarBlock& far = NextFarBlock(core, &storage);
+  EchoSpectrum near, error, suppressed;
+  TimeToFrequency(s->near, Window::kNone, &near);
+
+  FollowPowers(s, far.plain, near);
+  s->noise_floor.Update(s->near_power, kNoiseStartupBlocks * s->mult);
+  if (s->has_delay_log) LogDelay(core, far.plain, near);
+
+  s->filter.PushFar(far.plain, far.windowed);
+  FilterBlock(s, &error);
+  if (s->blocks == 0) s->filter.FindLoudestPartition();
+  s->blocks = (s->blocks + 1) % (kFilterCheckBlocks * s->mult);
+
+  int16_t out[kEchoBlock], out_high[kEchoBlock];
+  s->suppressor.Process({.near = s->near,
+                         .filtered = s->filtered,
+                         .near_high = has_high_band ? s->near_high : nullptr,
+                         .aligned_far = &s->filter.AlignedFar(),
+                         .noise_power = s->noise_floor.power(),
+                         .far_is_quiet = s->far_quiet_blocks > kMaxQuietBlocks,
+                         .return_loss_db = return_loss_db},
+                        core->device, out, out_high, &suppressed);
+  if (s->suppressor.filter_has_diverged()) s->filter.Forget();
+
+  if (s->has_metrics) {
+    s->metrics.far.Add(far.plain);
+    s->metrics.near.Add(near);
+    s->metrics.linear_output.Add(error);
+    s->metrics.suppressed_output.Add(suppressed);
+    s->metrics.Update(s->suppressor.has_echo());
+  }
+  RingBuffer_Write(core->out.get(), out, kEchoBlock);
+  if (has_high_band) RingBuffer_Write(core->out_high.get(), out_high, kEchoBlock);
+  for (float* span : {s->near, s->near_high, s->filtered}) {
+    std::copy_n(span + kEchoBlock, kEchoBlock, span);
+  }
+}
+
+void ReadFrame(RingBuffer* buffer, int16_t* frame) {
+  // In the first frames only: a frame is more than one block.
+  const int missing = kAecFrame - static_cast<int>(RingBuffer_AvailableRead(buffer));
+  if (missing > 0) RingBuffer_MoveReadPtr(buffer, -missing);
+  RingBuffer_Read(buffer, nullptr, frame, kAecFrame);
+}
+
+}  // namespace
+
+int RtcAec_CreateAec(AecCore** core) {
+  std::unique_ptr<AecCore> created(new (std::nothrow) AecCore);
+  const bool is_complete = created && created->near && created->near_high && created->out &&
+                           created->out_high && created->far && created->delay_estimator;
+  *core = is_complete ? created.release() : nullptr;
+  return is_complete ? 0 : -1;
+}
+
+int RtcAec_FreeAec(AecCore* core) {
+  if (core == nullptr) return -1;
+  delete core;
+  return 0;
+}
+
+int RtcAec_InitAec(AecCore* core, int rate_hz) {
+  for (const Ring* ring :
+       {&core->near, &core->near_high, &core->out, &core->out_high, &core->far}) {
+    if (RingBuffer_Init(ring->get()) != 0) return -1;
+  }
+  if (Rtc_InitDelayEstimatorFarend(core->delay_farend.get()) != 0 ||
+      Rtc_InitDelayEstimator(core->delay_estimator.get()) != 0) {
+    return -1;
+  }
+  core->state = CoreState(rate_hz);
+  return 0;
+}
+
+void RtcAec_SetConfigCore(AecCore* core, int nlp_mode, bool metrics, bool delay_logging) {
+  CoreState* s = &core->state;
+  s->suppressor.SetLevel(nlp_mode);
+  s->has_metrics = metrics;
+  if (metrics) s->metrics = {};
+  s->has_delay_log = delay_logging;
+  if (delay_logging) s->delay_log.ClearHistogram();
+}
+
+int RtcAec_SetMagicIdCore(AecCore* core, int magic_id, int routing, int hw_apm) {
+  core->device = {.magic_id = magic_id, .routing = routing, .hw_apm = hw_apm};
+  return 0;
+}
+
+void RtcAec_BufferFarendPartition(AecCore* core, const float far[128]) {
+  if (RingBuffer_AvailableWrite(core->far.get()) == 0) RtcAec_MoveFarReadPtr(core, 1);
+  float time[kEchoSpan];
+  const float gain = FarEndGain(core->device);
+  for (int i = 0; i < kEchoSpan; ++i) time[i] = far[i] * gain;
+  FarBlock block;
+  TimeToFrequency(time, Window::kNone, &block.plain);
+  TimeToFrequency(time, Window::kRounded, &block.windowed);
+  RingBuffer_Write(core->far.get(), &block, 1);
+}
+
+void RtcAec_ProcessFrame(AecCore* core, const int16_t* near, const int16_t* near_high,
+                         int known_delay, int16_t* out, int16_t* out_high, int return_loss_db) {
+  CoreState* s = &core->state;
+  const bool has_high_band = s->rate_hz == 32000;
+  RingBuffer_Write(core->near.get(), near, kAecFrame);
+  if (has_high_band) RingBuffer_Write(core->near_high.get(), near_high, kAecFrame);
+
+  if (s->system_delay < kAecFrame) RtcAec_MoveFarReadPtr(core, -(s->mult + 1));
+  // Held back on purpose, so this does not count as waiting.
+  const int moved = RingBuffer_MoveReadPtr(
+      core->far.get(), (s->known_delay - known_delay - kEchoBlock / 2) / kEchoBlock);
+  s->known_delay -= kEchoBlock * moved;
+
+  while (RingBuffer_AvailableRead(core->near.get()) >= kEchoBlock) {
+    ProcessBlock(core, return_loss_db);
+  }
+  s->system_delay -= kAecFrame;
+
+  ReadFrame(core->out.get(), out);
+  if (has_high_band) ReadFrame(core->out_high.get(), out_high);
+}
+
+int RtcAec_MoveFarReadPtr(AecCore* core, int blocks) {
+  const int moved = RingBuffer_MoveReadPtr(core->far.get(), blocks);
+  core->state.system_delay -= moved * kEchoBlock;
+  return moved;
+}
+
+int RtcAec_system_delay(const AecCore* core) { return core->state.system_delay; }
+
+void RtcAec_SetSystemDelay(AecCore* core, int delay) {
+  ENGINE_CHECK(delay >= 0);
+  core->state.system_delay = delay;
+}
+
+bool RtcAec_echo_state(const AecCore* core) { return core->state.suppressor.has_echo(); }
+
+bool RtcAec_far_only_state(const AecCore* core) { return core->state.suppressor.is_far_end_only(); }
+
+bool RtcAec_output_activity(const AecCore* core) {
+  return core->state.suppressor.has_output_activity();
+}
+
+int RtcAec_GetExtraSuppression(const AecCore* core) {
+  return core->state.suppressor.ExtraSuppression();
+}
+
+const EchoMetrics& RtcAec_GetEchoStats(const AecCore* core) { return core->state.metrics; }
+
+int RtcAec_GetDelayMetricsCore(AecCore* core, int* median, int* std, float* fraction_poor) {
+  CoreState* s = &core->state;
+  if (!s->has_delay_log) return -1;
+  const DelayLog::Summary& summary = s->delay_log.Get(kEchoBlock / (8 * s->mult));
+  *median = summary.median_ms;
+  *std = summary.deviation_ms;
+  *fraction_poor = summary.fraction_poor;
+  return 0;
+}
+
+void RtcAec_GetDelayEstimate(const AecCore* core, int* delay_ms, int* quality) {
+  const int ms_per_block = kEchoBlock / (8 * core->state.mult);
+  const int delay = Rtc_LastDelay(core->delay_estimator.get());
+  *delay_ms = ms_per_block * (delay - DelayLog::kLookahead);
+  *quality = Rtc_LastDelayQuality(core->delay_estimator.get());
+}
+
+}  // namespace OrvanRTC

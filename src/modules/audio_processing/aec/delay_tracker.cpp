@@ -1,0 +1,156 @@
+#include "modules/audio_processing/aec/delay_tracker.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace OrvanRTC {
+namespace {
+
+constexpr int kMaxStartupPartitions = 62;
+constexpr int kCheckBlocks = 500;
+constexpr int kChecksOnHold = 2;       // after a correction
+constexpr int kKeptDelayMs = 8;        // what a correction leaves for the filter
+constexpr int kGoodQuality = 9000;     // Q14
+constexpr int kBetterQuality = 10000;  // for an echo out of the filter's reach
+constexpr int kMinCorrectionMs = -99, kMaxCorrectionMs = 599;
+constexpr int kMaxChangeBlocks = 25;
+// Limits of the smoothed delay, above the one that the core works with.
+constexpr int kTooLittle = 96, kTooMuch = 224, kKeptDelay = 160;  // samples
+
+}  // namespace
+
+void DelayTracker::EnableCorrection(bool early) {
+  corrects_ = true;
+  corrects_early_ |= early;
+}
+
+bool DelayTracker::MeasureAtStart(AecCore* core, int device_delay_ms, int frames) {
+  if (is_measuring_) {
+    ++blocks_seen_;
+    if (stable_readings_ == 0) {
+      first_reading_ = device_delay_ms;
+      readings_sum_ = 0;
+    }
+    // A fifth of the delay, at least 8 ms.
+    if (5 * std::abs(first_reading_ - device_delay_ms) < std::max(device_delay_ms, 40)) {
+      readings_sum_ += device_delay_ms;
+      ++stable_readings_;
+    } else {
+      stable_readings_ = 0;
+    }
+    // Rather too few partitions than too many: the filter reaches back, not forward.
+    if (stable_readings_ * frames > 5 * rate_factor_) {
+      startup_partitions_ = readings_sum_ * rate_factor_ * 24 / (stable_readings_ * 256);
+      is_measuring_ = false;
+    } else if (blocks_seen_ * frames > 50 * rate_factor_) {
+      startup_partitions_ = device_delay_ms * rate_factor_ * 3 / 40;
+      is_measuring_ = false;
+    }
+    startup_partitions_ = std::min(startup_partitions_, kMaxStartupPartitions);
+  }
+  if (is_measuring_) return false;
+  const int excess = RtcAec_system_delay(core) / kEchoBlock - startup_partitions_;
+  if (excess < 0) return false;  // wait for more of the far end
+  if (excess > 0) RtcAec_MoveFarReadPtr(core, excess);
+  is_starting_ = false;
+  return true;
+}
+
+void DelayTracker::Update(AecCore* core, int device_delay_ms, bool far_is_resampled,
+                          int return_loss_db) {
+  int estimate_ms = 0;
+  if (FindCorrection(core, device_delay_ms, return_loss_db, &estimate_ms) &&
+      (estimate_ms < 0 || estimate_ms >= 20)) {
+    const int shift_ms = estimate_ms - kKeptDelayMs;
+    correction_ms_ += shift_ms;
+    checks_on_hold_ = kChecksOnHold;
+    smoothed_delay_ += rate_factor_ * 8 * shift_ms;
+    known_delay_ += rate_factor_ * 8 * shift_ms;
+  }
+
+  int delay = (device_delay_ms + correction_ms_) * rate_factor_ * 8 - RtcAec_system_delay(core) +
+              kAecFrame * rate_factor_;
+  if (far_is_resampled) --delay;
+  if (delay < kEchoBlock) delay += RtcAec_MoveFarReadPtr(core, 1) * kEchoBlock;
+  FollowBuffer(delay);
+  if (correction_ms_ < kMinCorrectionMs || correction_ms_ > kMaxCorrectionMs) Restart();
+}
+
+void DelayTracker::FollowBuffer(int delay) {
+  smoothed_delay_ = std::max(0, (8 * smoothed_delay_ + 2 * delay) / 10);
+  const int difference = smoothed_delay_ - known_delay_;
+  if (difference > kTooMuch) {
+    change_blocks_ = last_difference_ < kTooLittle ? 0 : change_blocks_ + 1;
+  } else if (difference < kTooLittle && known_delay_ > 0) {
+    change_blocks_ = last_difference_ > kTooMuch ? 0 : change_blocks_ + 1;
+  } else {
+    change_blocks_ = 0;
+  }
+  last_difference_ = difference;
+  if (change_blocks_ > kMaxChangeBlocks) known_delay_ = std::max(0, smoothed_delay_ - kKeptDelay);
+}
+
+// The estimate says by how much the echo lies behind the far end as the core reads it now.
+bool DelayTracker::FindCorrection(AecCore* core, int device_delay_ms, int return_loss_db,
+                                  int* estimate_ms) {
+  bool is_wanted = false;
+  if (corrects_early_ && !first_check_done_) {
+    int quality = 0;
+    RtcAec_GetDelayEstimate(core, estimate_ms, &quality);
+    is_wanted = *estimate_ms > 20 && *estimate_ms < 400 && quality > kGoodQuality;
+    first_check_done_ = is_wanted;
+  }
+  if (check_blocks_ < kCheckBlocks) {
+    ++check_blocks_;
+    return is_wanted;
+  }
+  check_blocks_ = 0;
+  first_check_done_ = true;
+
+  int quality = 0, deviation_ms = -1;
+  float fraction_poor = 0;
+  RtcAec_GetDelayEstimate(core, estimate_ms, &quality);
+  // Without a log the values stay as they are.
+  RtcAec_GetDelayMetricsCore(core, estimate_ms, &deviation_ms, &fraction_poor);
+  if (AgreesWithLastCheck(*estimate_ms, deviation_ms, fraction_poor, quality)) is_wanted = true;
+
+  if (checks_on_hold_ > 0) {
+    --checks_on_hold_;
+    return false;
+  }
+  const int total_ms = device_delay_ms + *estimate_ms;
+  const bool has_strong_loss = return_loss_db >= 35 || return_loss_db == -100;
+  const bool is_vague = has_strong_loss && fraction_poor > 0.5f && deviation_ms > 8;
+  return is_wanted && corrects_ && total_ms >= 0 && total_ms <= 800 && !is_vague;
+}
+
+bool DelayTracker::AgreesWithLastCheck(int estimate_ms, int deviation_ms, float fraction_poor,
+                                       int quality) {
+  const bool is_steady = deviation_ms < 5;
+  const bool is_unchanged =
+      std::abs(estimate_ms - last_estimate_ms_) < 5 && fraction_poor == last_fraction_poor_;
+  const bool is_far_off = estimate_ms < 0 || estimate_ms > 23;
+  bool agrees = fraction_poor == 1 && is_steady && last_quality_ > kBetterQuality;
+  if (is_far_off && is_unchanged && is_steady) {
+    const bool is_unanimous = fraction_poor == 0 || fraction_poor == 1;
+    const bool is_certain = last_quality_ > kGoodQuality && quality > kGoodQuality;
+    agrees = is_unanimous && (is_certain || agrees);
+  }
+  last_estimate_ms_ = estimate_ms;
+  last_quality_ = quality;
+  last_fraction_poor_ = fraction_poor;
+  return agrees;
+}
+
+// What was learnt about the path is wrong; the settings stay, and so does the pause after a
+// correction.
+void DelayTracker::Restart() {
+  DelayTracker fresh(rate_factor_);
+  fresh.corrects_ = corrects_;
+  fresh.corrects_early_ = corrects_early_;
+  fresh.checks_on_hold_ = checks_on_hold_;
+  fresh.last_quality_ = last_quality_;
+  *this = fresh;
+}
+
+}  // namespace OrvanRTC

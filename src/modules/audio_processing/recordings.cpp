@@ -1,0 +1,131 @@
+#include "modules/audio_processing/recordings.h"
+
+#include <algorithm>
+#include <string>
+
+#include "common_audio/numbers.h"
+#include "platform/system_state.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr size_t kExtension = 3;  // letters
+
+std::string Lower(std::string text) {
+  for (char& c : text) {
+    if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
+  }
+  return text;
+}
+
+bool IsOldSystem() {
+  OSVERSIONINFOEXW version;
+  version.dwOSVersionInfoSize = sizeof(version);
+  return GetVersionExW(&version) && version.dwMajorVersion < 6;
+}
+
+}  // namespace
+
+Recordings::Recordings(AudioFileWriterFactory writer_factory)
+    : writer_factory_(std::move(writer_factory)), is_old_system_(IsOldSystem()) {}
+
+Recordings::~Recordings() {
+  for (int kind = 0; kind < kKinds; ++kind) Stop(static_cast<Kind>(kind));
+}
+
+int32_t Recordings::Start(Kind kind, const char* path) {
+  if (path == nullptr) return kApmNullPointerError;
+  std::lock_guard guard(writer_lock_);
+  Recorder& recorder = recorders_[kind];
+  if (recorder.is_running) return kApmNoError;
+
+  std::string name = path;
+  if (name.size() < kExtension || !writer_factory_) return kApmUnspecifiedError;
+  std::string extension = Lower(name.substr(name.size() - kExtension));
+  if (extension != "aac") return kApmUnspecifiedError;
+  if (is_old_system_) extension = "wav";
+  name.replace(name.size() - kExtension, kExtension, extension);
+
+  auto writer = writer_factory_(is_old_system_ ? RecordingFormat::kWav : RecordingFormat::kAac);
+  if (!writer || !writer->Open(name.c_str(), kSampleRateHz, 1)) return kApmUnspecifiedError;
+  if (!IsAnyRunning()) {
+    std::lock_guard ring_guard(ring_lock_);
+    for (Ring& ring : rings_) ring.first = ring.count = 0;
+    far_side_is_silent_ = false;
+  }
+  recorder.writer = std::move(writer);
+  recorder.is_running = true;
+  return kApmNoError;
+}
+
+int32_t Recordings::Stop(Kind kind) {
+  std::lock_guard guard(writer_lock_);
+  Recorder& recorder = recorders_[kind];
+  if (!recorder.is_running) return kApmNoError;
+  recorder.is_running = false;
+  recorder.writer->Close();
+  recorder.writer.reset();
+  return kApmNoError;
+}
+
+bool Recordings::IsAnyRunning() const {
+  return std::any_of(std::begin(recorders_), std::end(recorders_),
+                     [](const Recorder& recorder) { return recorder.is_running.load(); });
+}
+
+int32_t Recordings::Push(Side side, const int16_t* samples, int32_t count) {
+  if (samples == nullptr || count <= 0) return kApmUnspecifiedError;
+  std::lock_guard guard(ring_lock_);
+  Ring& ring = rings_[side];
+  int16_t resampled[kBlock];
+  const int written = Resample(samples, count, 1, count * 100, resampled, kBlock, 1, kSampleRateHz,
+                               &ring.resampler);
+  if (written < kBlock) return written < 0 ? written : kApmUnspecifiedError;
+  if (ring.count == kRingBlocks) {  // the oldest one makes room
+    ring.first = (ring.first + 1) % kRingBlocks;
+    --ring.count;
+  }
+  std::copy_n(resampled, kBlock, ring.blocks[(ring.first + ring.count) % kRingBlocks]);
+  ++ring.count;
+  if (side == kFar) far_side_is_silent_ = false;
+  return written;
+}
+
+bool Recordings::TakeMoment(Moment* moment) {
+  // The sides of a call come from two threads; one that is this far behind has nothing to say.
+  constexpr int32_t kLongestWaitBlocks = 10;
+  std::lock_guard guard(ring_lock_);
+  const int32_t near = rings_[kNear].count, far = rings_[kFar].count;
+  if (near == 0 && far == 0) return false;
+  if (IsRunning(kCall)) {
+    if (near - far > kLongestWaitBlocks) far_side_is_silent_ = true;
+    if (near == 0 || (far == 0 && !far_side_is_silent_)) return false;
+  }
+  for (int side = 0; side < kSides; ++side) {
+    Ring& ring = rings_[side];
+    moment->has[side] = ring.count > 0;
+    if (ring.count == 0) continue;
+    std::copy_n(ring.blocks[ring.first], kBlock, moment->samples[side]);
+    ring.first = (ring.first + 1) % kRingBlocks;
+    --ring.count;
+  }
+  return true;
+}
+
+void Recordings::Write() {
+  std::lock_guard guard(writer_lock_);
+  Moment moment;
+  while (IsAnyRunning() && TakeMoment(&moment)) {
+    int16_t* near = moment.samples[kNear];
+    const int16_t* far = moment.samples[kFar];
+    if (moment.has[kNear] && IsRunning(kNearEnd)) recorders_[kNearEnd].writer->Write(near);
+    if (moment.has[kFar] && IsRunning(kFarEnd)) recorders_[kFarEnd].writer->Write(far);
+    if (!IsRunning(kCall)) continue;
+    for (int32_t i = 0; i < kBlock && moment.has[kFar]; ++i) {
+      near[i] = SaturateToInt16(near[i] + far[i]);
+    }
+    recorders_[kCall].writer->Write(near);
+  }
+}
+
+}  // namespace OrvanRTC

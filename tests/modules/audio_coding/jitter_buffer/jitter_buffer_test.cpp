@@ -1,0 +1,574 @@
+// The whole jitter buffer: packets in, sound out.
+#include "modules/audio_coding/jitter_buffer/jitter_buffer.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <functional>
+#include <set>
+#include <thread>
+
+#include "modules/audio_coding/codecs/g722/g722.h"
+#include "tests/modules/audio_coding/jitter_buffer/talker.h"
+#include "tools/recorded_speech.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr uint8_t kRed = 127;
+constexpr uint8_t kNoise = 98;
+constexpr uint8_t kOther = 110;
+
+RTPHeader Header(uint8_t payload_type, int sequence_number, uint32_t timestamp) {
+  RTPHeader header;
+  header.payloadType = payload_type;
+  header.sequenceNumber = static_cast<uint16_t>(sequence_number);
+  header.timestamp = timestamp;
+  return header;
+}
+
+// Whether so many samples in a row were heard as they were spoken, only shifted by up to 200 ms of
+// 16 kHz.
+bool HeardUnchanged(const std::vector<int16_t>& heard, const std::vector<int16_t>& spoken,
+                    int length) {
+  constexpr int kMaxShift = 3200;
+  for (int shift = -kMaxShift; shift <= kMaxShift; ++shift) {
+    const int begin = std::max(0, shift);
+    const int end = std::min<int>(heard.size(), spoken.size() + shift);
+    const auto equal = [&](int i) { return heard[i] == spoken[i - shift]; };
+    // Every stretch of that length covers one of these positions.
+    for (int position = begin + length - 1; position < end; position += length) {
+      int first = position;
+      while (first >= begin && equal(first)) --first;
+      int last = position;
+      while (last < end && equal(last)) ++last;
+      if (last - first - 1 >= length) return true;
+    }
+  }
+  return false;
+}
+
+int LongestSilence(const std::vector<int16_t>& samples) {
+  int longest = 0;
+  int length = 0;
+  for (const int16_t sample : samples) {
+    length = sample == 0 ? length + 1 : 0;
+    longest = std::max(longest, length);
+  }
+  return longest;
+}
+
+int64_t Energy(const std::vector<int16_t>& samples) {
+  int64_t energy = 0;
+  for (const int64_t sample : samples) energy += sample * sample;
+  return energy;
+}
+
+TEST(JitterBufferTest, RegularPacketsAreHeardUnchanged) {
+  Talker talker(RecordedSpeech("en", 10));
+  for (int frame = 0; frame < 500; ++frame) {
+    EXPECT_EQ(talker.Send(frame), 0);
+    EXPECT_EQ(talker.Play(), 0);
+    EXPECT_EQ(talker.Play(), 0);
+  }
+  EXPECT_TRUE(HeardUnchanged(talker.heard(), talker.speech(), 2 * 16000));
+}
+
+TEST(JitterBufferTest, EveryTenthPacketIsConcealedAndReported) {
+  Talker talker(RecordedSpeech("en", 60));
+  int reports_with_longer_bursts = 0;
+  for (int frame = 0; frame < 6000; ++frame) {
+    if (frame % 10 != 9) talker.Send(frame);
+    EXPECT_EQ(talker.Play(), 0);
+    EXPECT_EQ(talker.Play(), 0);
+    if (frame % 100 != 99) continue;
+    JitterBufferNetworkStatistics report;
+    talker.buffer->NetworkStatistics(&report);
+    EXPECT_GE(report.lost_frames, 5);
+    EXPECT_LE(report.lost_frames, 12);
+    // Now and then the concealment of one packet takes 30 ms.
+    EXPECT_LE(report.longest_loss_burst, 2);
+    if (report.longest_loss_burst != 1) ++reports_with_longer_bursts;
+  }
+  EXPECT_LE(reports_with_longer_bursts, 12);
+  EXPECT_LE(LongestSilence(talker.heard()), std::max(LongestSilence(talker.speech()), 30 * 16));
+  // Concealment is as loud as speech.
+  const double loudness =
+      static_cast<double>(Energy(talker.heard())) / (2 * Energy(talker.speech()));
+  EXPECT_GT(loudness, 0.8);
+  EXPECT_LT(loudness, 1.2);
+}
+
+TEST(JitterBufferTest, BurstsAndReorderingCostDelayAndNoSpeech) {
+  Talker talker(RecordedSpeech("en", 20));
+  // Packets come in bunches of four, and not in their order.
+  for (int frame = 3; frame < 1000; ++frame) {
+    if (frame % 4 == 3) {
+      for (const int back : {3, 2, 0, 1}) talker.Send(frame - back);
+    }
+    talker.Play();
+    talker.Play();
+  }
+  JitterBufferNetworkStatistics report;
+  talker.buffer->NetworkStatistics(&report);
+  EXPECT_GE(report.preferred_buffer_size_ms, 60);
+  EXPECT_TRUE(HeardUnchanged(talker.heard(), talker.speech(), 2 * 16000));
+}
+
+// A decoder that the test provides: the first bytes of its payloads tell the frame.
+class NumberedFrames : public AudioDecoder {
+ public:
+  NumberedFrames(int codec_type, int samples) : AudioDecoder(codec_type), samples_(samples) {}
+  int Decode(const uint8_t* encoded, int encoded_len, int16_t* decoded, SpeechType* type) override {
+    *type = kSpeech;
+    if (encoded_len < 2) return encoded_len == 0 ? 0 : -1;
+    frames.insert(encoded[0] << 8 | encoded[1]);
+    std::fill_n(decoded, samples_, 3000);
+    return samples_;
+  }
+  int Init() override { return 0; }
+
+  std::set<int> frames;  // decoded so far
+
+ private:
+  const int samples_;
+};
+
+// Three frames under each number; in pauses an empty payload repeats the last number, or nothing
+// comes at all.
+TEST(JitterBufferTest, AfterPausesNoSpokenFrameIsDropped) {
+  for (const bool keep_alive : {false, true}) {
+    SCOPED_TRACE(keep_alive ? "with empty payloads" : "silent pauses");
+    NumberedFrames decoder(kDecoderZELK, 320);
+    const auto buffer = JitterBuffer::Create({});
+    buffer->RegisterExternalDecoder(&decoder, kDecoderZELK, 83);
+    buffer->RegisterPayloadType(kDecoderCNGwb, kNoise);
+    buffer->EnableVad();
+    buffer->SetPacketTiming(960, 3, 0);
+    buffer->SetDtxMode(2);
+
+    const auto play_60_ms = [&buffer](JitterBufferOutputType* type) {
+      for (int i = 0; i < 6; ++i) {
+        int16_t output[3840];
+        int samples;
+        int channels;
+        EXPECT_EQ(buffer->GetAudio(3840, output, &samples, &channels, type), 0);
+      }
+    };
+    int frame = 0;
+    uint16_t number = 65500;
+    uint32_t timestamp = 0xFFFF0000;
+    JitterBufferOutputType type;
+    for (int spurt = 0; spurt < 20; ++spurt) {
+      for (int packet = 0; packet < 20; ++packet, ++number) {
+        for (int i = 0; i < 3; ++i, ++frame, timestamp += 320) {
+          const uint8_t payload[] = {static_cast<uint8_t>(frame >> 8), static_cast<uint8_t>(frame)};
+          EXPECT_EQ(buffer->InsertPacket(Header(83, number, timestamp), payload, 2, 0), 0);
+        }
+        play_60_ms(&type);
+        EXPECT_NE(type, kOutputCNG);
+      }
+      for (int silence = 0; silence < 10; ++silence, timestamp += 960) {
+        const uint8_t nothing = 0;
+        if (keep_alive && silence % 5 == 1) {
+          buffer->InsertPacket(Header(83, number - 1, timestamp), &nothing, 0, 0);
+        }
+        play_60_ms(&type);
+      }
+      EXPECT_EQ(type == kOutputCNG, keep_alive);
+    }
+    EXPECT_EQ(static_cast<int>(decoder.frames.size()), frame);
+  }
+}
+
+TEST(JitterBufferTest, RepeatedNumbersSwitchToPauseModeAlsoAfterTheWrap) {
+  Talker talker(RecordedSpeech("en", 2));
+  talker.buffer->RegisterPayloadType(kDecoderCNGwb, kNoise);
+  // The numbers have wrapped once and lie below the highest one seen.
+  for (int frame = 0; frame < 1000; ++frame) {
+    talker.Send(frame);
+    talker.Play();
+    talker.Play();
+  }
+  const uint16_t number = talker.first_number + 999;
+  const uint8_t nothing = 0;
+  const auto noise_after_blocks = [&] {
+    for (int block = 0; block < 50; ++block) talker.Play();
+    return talker.output_type;
+  };
+  for (int repeat = 1; repeat <= 32; ++repeat) {
+    talker.buffer->InsertPacket(
+        Header(Talker::kPayloadType, number, talker.first_timestamp + (999 + repeat) * 320),
+        &nothing, 0, 0);
+    talker.Play();
+    talker.Play();
+  }
+  EXPECT_EQ(noise_after_blocks(), kOutputCNG);
+  // In this mode the playout timestamp goes on during noise.
+  uint32_t before = 0;
+  uint32_t after = 0;
+  talker.buffer->GetPlayoutTimestamp(&before);
+  noise_after_blocks();
+  talker.buffer->GetPlayoutTimestamp(&after);
+  EXPECT_EQ(after - before, 50u * 160);
+}
+
+TEST(JitterBufferTest, G722KeepsItsOwnClock) {
+  const std::vector<int16_t> speech = RecordedSpeech("en", 10);
+  G722Instance* instance;
+  ASSERT_EQ(G722_Create(&instance), 0);
+  const G722Handle encoder(instance);
+  G722_Init(instance);
+  const auto buffer = JitterBuffer::Create({});
+  buffer->RegisterPayloadType(kDecoderG722, 9);
+  int16_t output[3840];
+  int samples;
+  int channels;
+  for (int frame = 0; frame < 500; ++frame) {
+    uint8_t payload[160];
+    G722_Encode(instance, &speech[320 * frame], 320, payload);
+    // 160 ticks of the 8 kHz clock
+    EXPECT_EQ(buffer->InsertPacket(Header(9, frame, 0xFFFFF000 + 160 * frame), payload, 160, 0), 0);
+    EXPECT_EQ(buffer->GetAudio(3840, output, &samples, &channels, nullptr), 0);
+    EXPECT_EQ(buffer->GetAudio(3840, output, &samples, &channels, nullptr), 0);
+  }
+  EXPECT_EQ(samples, 160);
+  JitterBufferNetworkStatistics report;
+  buffer->NetworkStatistics(&report);
+  EXPECT_EQ(report.not_late_percent, 100);
+  EXPECT_EQ(report.preferred_buffer_size_ms, 20);
+  uint32_t timestamp;
+  ASSERT_TRUE(buffer->GetPlayoutTimestamp(&timestamp));
+  EXPECT_NEAR(static_cast<int32_t>(timestamp - (0xFFFFF000 + 160 * 500)), 0, 320);
+}
+
+TEST(JitterBufferTest, ACopyAtALowBitRateTakesThePlaceOfAMissingPacket) {
+  Talker talker(std::vector<int16_t>(16000, 100));
+  NumberedFrames decoder(kDecoderSILK, 160);
+  for (const uint8_t payload_type : {kRed, kOther}) {
+    // Copies of types that can't be decoded are dropped.
+    talker.buffer->RegisterPayloadType(kDecoderRED, payload_type);
+  }
+  const auto send_copy = [&talker](int frame, uint8_t payload_type) {
+    int16_t samples[320];
+    std::fill_n(samples, 320, static_cast<int16_t>(20000));
+    uint8_t payload[640];
+    Pcm16b_Encode(samples, 320, payload);
+    return talker.buffer->InsertPacket(Header(0x80 | payload_type, talker.first_number + frame,
+                                              talker.first_timestamp + 320 * frame),
+                                       payload, 640, 0);
+  };
+  EXPECT_GE(send_copy(0, Talker::kPayloadType), 0);  // before the first packet: nothing happens
+  for (int frame = 0; frame < 50; ++frame) {
+    send_copy(frame, Talker::kPayloadType);
+    EXPECT_GE(send_copy(frame, kRed), 0);
+    if (frame != 30) talker.Send(frame);
+    talker.Play();
+    talker.Play();
+  }
+  // Only the copy of the missing frame is heard.
+  const auto& heard = talker.heard();
+  EXPECT_EQ(std::count(heard.begin(), heard.end(), 20000), 320);
+}
+
+TEST(JitterBufferTest, AReplayLeavesNoTraceInTheLiveSound) {
+  const std::vector<int16_t> speech = RecordedSpeech("en", 14);
+  constexpr int kStart = 300;  // frames
+  constexpr int kStop = 500;
+  const auto run = [&speech](bool replay) {
+    Talker talker(speech);
+    talker.buffer->EnableRecap();
+    for (int frame = 0; frame < 700; ++frame) {
+      if (replay && frame == kStart) {
+        EXPECT_EQ(talker.buffer->StartRecap(), 0);
+      }
+      if (replay && frame == kStop) {
+        EXPECT_EQ(talker.buffer->StopRecap(), 0);
+      }
+      if (frame % 11 != 3) talker.Send(frame);
+      talker.Play();
+      talker.Play();
+    }
+    return talker.heard();
+  };
+  const std::vector<int16_t> live = run(false);
+  const std::vector<int16_t> with_replay = run(true);
+  int differing_blocks = 0;
+  for (int sample = kStart * 320; sample < kStop * 320; sample += 160) {
+    const auto block = live.begin() + sample;
+    differing_blocks += !std::equal(block, block + 160, with_replay.begin() + sample);
+  }
+  EXPECT_GT(differing_blocks, 300);
+  EXPECT_TRUE(std::equal(live.begin(), live.begin() + kStart * 320, with_replay.begin()));
+  EXPECT_TRUE(
+      std::equal(live.begin() + kStop * 320, live.end(), with_replay.begin() + kStop * 320));
+}
+
+struct Format {
+  DecoderType codec;
+  int rate_hz;
+  int channels;
+};
+
+class JitterBufferFormatTest : public testing::TestWithParam<Format> {};
+
+TEST_P(JitterBufferFormatTest, TakesTheShapeOfTheStream) {
+  const Format format = GetParam();
+  const auto buffer = JitterBuffer::Create({});
+  buffer->RegisterPayloadType(format.codec, kOther);
+  const int frame = format.rate_hz / 50;
+  std::vector<int16_t> spoken;
+  std::vector<int16_t> heard;
+  for (int i = 0; i < 150; ++i) {
+    std::vector<int16_t> samples(frame * format.channels);
+    for (size_t k = 0; k < samples.size(); ++k) {
+      // A voice of 125 Hz, quieter on the right, with something that never repeats.
+      const int time = (i * frame + static_cast<int>(k) / format.channels) * 8000 / format.rate_hz;
+      samples[k] = static_cast<int16_t>((time % 64 * 200 + i) >> (k % format.channels));
+    }
+    std::vector<uint8_t> payload(2 * samples.size());
+    Pcm16b_Encode(samples.data(), static_cast<int>(samples.size()), payload.data());
+    buffer->InsertPacket(Header(kOther, i, i * frame), payload.data(),
+                         static_cast<int>(payload.size()), 0);
+    spoken.insert(spoken.end(), samples.begin(), samples.end());
+    for (int block = 0; block < 2; ++block) {
+      int16_t output[3840];
+      int samples_per_channel;
+      int channels;
+      ASSERT_EQ(buffer->GetAudio(3840, output, &samples_per_channel, &channels, nullptr), 0);
+      ASSERT_EQ(samples_per_channel, format.rate_hz / 100);
+      ASSERT_EQ(channels, format.channels);
+      heard.insert(heard.end(), output, output + samples_per_channel * channels);
+    }
+  }
+  EXPECT_TRUE(HeardUnchanged(heard, spoken, format.rate_hz * format.channels));
+}
+
+INSTANTIATE_TEST_SUITE_P(AllRates, JitterBufferFormatTest,
+                         testing::Values(Format{kDecoderPCM16B, 8000, 1},
+                                         Format{kDecoderPCM16Bwb_2ch, 16000, 2},
+                                         Format{kDecoderPCM16Bswb32kHz, 32000, 1},
+                                         Format{kDecoderPCM16Bswb48kHz_2ch, 48000, 2}));
+
+TEST(JitterBufferTest, ComfortNoiseOfAnotherRateLeavesTheSpeechAsItIs) {
+  Talker talker(RecordedSpeech("en", 8));
+  talker.buffer->RegisterPayloadType(kDecoderCNGwb, kNoise);
+  talker.buffer->RegisterPayloadType(kDecoderCNGnb, 13);
+  const auto talk = [&talker](int first, int last) {
+    for (int frame = first; frame < last; ++frame) {
+      talker.Send(frame);
+      talker.Play();
+      talker.Play();
+    }
+  };
+  const auto pause = [&talker](int frame, uint8_t noise_type) {
+    const uint8_t noise[] = {50, 127, 127};
+    talker.buffer->InsertPacket(
+        Header(noise_type, talker.first_number + frame, talker.first_timestamp + 320 * frame),
+        noise, 3, 0);
+    for (int block = 0; block < 40; ++block) talker.Play();
+    EXPECT_EQ(talker.output_type, kOutputCNG);
+  };
+  talk(0, 50);
+  pause(50, kNoise);
+  talk(70, 100);
+  pause(100, 13);  // the other noise type starts the buffer over at 8 kHz
+  const size_t before = talker.heard().size();
+  talk(120, 400);
+  const std::vector<int16_t> heard(talker.heard().begin() + before, talker.heard().end());
+  const std::vector<int16_t> spoken(talker.speech().begin() + 120 * 320, talker.speech().end());
+  EXPECT_TRUE(HeardUnchanged(heard, spoken, 16000));
+}
+
+TEST(JitterBufferTest, PacketsPlayoutAndQuestionsShareTheBuffer) {
+  Talker talker(RecordedSpeech("en", 4));
+  talker.buffer->EnableRecap();
+  std::atomic<bool> over = false;
+  std::thread packets([&] {
+    for (int frame = 0; frame < 2000; ++frame) talker.Send(frame);
+    over = true;
+  });
+  std::thread questions([&] {
+    while (!over) {
+      int number;
+      uint32_t newest;
+      uint32_t oldest;
+      uint8_t slots[400];
+      talker.buffer->GetRecapAvailability(slots);
+      talker.buffer->GetBufferInfo(&number, &number, &number, &number);
+      talker.buffer->GetBufferTimestampSpan(&newest, &oldest);
+      talker.buffer->FlushBuffers();
+    }
+  });
+  while (!over) talker.Play();
+  packets.join();
+  questions.join();
+  EXPECT_FALSE(talker.heard().empty());
+}
+
+struct Refusal {
+  const char* name;
+  std::function<int(JitterBuffer*)> call;
+  int error;
+};
+
+TEST(JitterBufferTest, RefusalsNameTheirReason) {
+  const uint8_t payload[] = {1, 2, 3, 4};
+  const Refusal refusals[] = {
+      {"null payload", [](auto* b) { return b->InsertPacket(Header(107, 2, 320), nullptr, 0, 0); },
+       kInvalidPointer},
+      {"unknown payload type",
+       [&](auto* b) { return b->InsertPacket(Header(111, 2, 320), payload, 4, 0); },
+       kUnknownRtpPayloadType},
+      {"telephone event of 3 bytes",
+       [&](auto* b) { return b->InsertPacket(Header(106, 2, 640), payload, 3, 0); },
+       kDtmfParsingError},
+      {"telephone event 16",
+       [&](auto* b) {
+         const uint8_t event[] = {16, 0, 0, 1};
+         return b->InsertPacket(Header(106, 2, 960), event, 4, 0);
+       },
+       kDtmfInsertError},
+      {"placeholder of another codec",
+       [](auto* b) { return b->InsertSyncPacket(Header(kOther, 2, 320), 0); },
+       kSyncPacketNotAccepted},
+      {"payload type above 127",
+       [](auto* b) { return b->RegisterPayloadType(kDecoderPCM16B, 128); }, kInvalidRtpPayloadType},
+      {"codec that does not exist", [](auto* b) { return b->RegisterPayloadType(5, 120); },
+       kCodecNotSupported},
+      {"payload type in use", [](auto* b) { return b->RegisterPayloadType(kDecoderPCM16B, 107); },
+       kDecoderExists},
+      {"nothing to remove", [](auto* b) { return b->RemovePayloadType(120); }, kDecoderNotFound},
+  };
+  Talker talker(std::vector<int16_t>(16000, 100));
+  talker.buffer->RegisterPayloadType(kDecoderAVT, 106);
+  talker.buffer->RegisterPayloadType(kDecoderPCM16B, kOther);
+  EXPECT_EQ(talker.buffer->InsertSyncPacket(Header(107, 1, 0), 0), -1);  // before any packet
+  talker.Send(0);
+  for (const Refusal& refusal : refusals) {
+    SCOPED_TRACE(refusal.name);
+    EXPECT_EQ(refusal.call(talker.buffer.get()), -1);
+    EXPECT_EQ(talker.buffer->LastError(), refusal.error);
+  }
+  EXPECT_FALSE(talker.buffer->SetMinimumDelay(10000));
+  EXPECT_FALSE(talker.buffer->SetPacketTiming(0, 1, 0));
+  EXPECT_EQ(talker.buffer->StartRecap(), 1);
+}
+
+// What a peer may send to break things. Each case gets a talker in the middle of a sentence.
+struct Attack {
+  const char* name;
+  std::function<void(Talker*)> run;
+};
+
+void SendBytes(Talker* talker, uint8_t payload_type, uint32_t timestamp,
+               const std::vector<uint8_t>& payload) {
+  static int number = 0;
+  talker->buffer->InsertPacket(Header(payload_type, ++number, timestamp), payload.data(),
+                               static_cast<int>(payload.size()), 0);
+}
+
+TEST(JitterBufferTest, GoesOnAfterHostilePackets) {
+  // Type 36 has no packet duration, so that nobody knows in advance what it will write.
+  NumberedFrames silk(kDecoderSILK, 5760);
+  const auto red = [](std::vector<uint8_t> payload) {
+    return [payload](Talker* talker) {
+      SendBytes(talker, kRed, talker->first_timestamp + 1000, payload);
+      EXPECT_EQ(talker->buffer->LastError(), kRedundancySplitError);
+    };
+  };
+  const Attack attacks[] = {
+      {"half a RED header", red({0xD3})},
+      {"RED without a primary block", red({0xD3, 0, 0, 0})},
+      {"RED in RED", red({0x7F})},
+      {"empty payload between stereo packets",
+       [](Talker* talker) {
+         const uint8_t nothing = 0;
+         uint32_t timestamp = 1000;
+         for (int i = 0; i < 20; ++i, timestamp += 160) {
+           SendBytes(talker, 9, timestamp, std::vector<uint8_t>(320, 0x35));
+           talker->Play();
+           talker->Play();
+           if (i % 3 == 1) {
+             timestamp += 160;
+             EXPECT_GE(talker->buffer->InsertPacket(Header(9, 5, timestamp), &nothing, 0, 0), 0);
+           }
+           talker->Play();
+         }
+       }},
+      {"stereo payload longer than a frame can be",
+       [](Talker* talker) {
+         SendBytes(talker, 9, 1000, std::vector<uint8_t>(5800, 0x35));
+         EXPECT_EQ(talker->Play(), -1);
+         EXPECT_EQ(talker->buffer->LastError(), kDecodedTooMuch);
+       }},
+      {"a one-sample frame before a row of large ones",
+       [&silk](Talker* talker) {
+         talker->buffer->RegisterExternalDecoder(&silk, kDecoderSILK, 36);
+         SendBytes(talker, kOther, 1000, {0, 1});
+         talker->Play();
+         for (uint32_t i = 0; i < 100; ++i) SendBytes(talker, 36, 1001 + i, {1, 1});
+         for (int block = 0; block < 200; ++block) talker->Play();
+       }},
+      {"a flood of audio before a merge",
+       [](Talker* talker) {
+         uint32_t timestamp = 1000;
+         for (int i = 0; i < 100; ++i) {
+           // Next to nothing, then a lot, then a gap.
+           SendBytes(talker, kOther, timestamp, {0, 1});
+           SendBytes(talker, kOther, timestamp + 1, std::vector<uint8_t>(1270, 0x11));
+           SendBytes(talker, kOther, timestamp + 2, std::vector<uint8_t>(1270, 0x22));
+           talker->Play();
+           timestamp += 700 + 13 * i;
+         }
+       }},
+      {"long payloads during a replay",
+       [](Talker* talker) {
+         talker->buffer->EnableRecap();
+         uint32_t timestamp = 1000;
+         for (int i = 0; i < 150; ++i) {
+           SendBytes(talker, i < 75 ? kOther : 48, timestamp, std::vector<uint8_t>(4000, 0x11));
+           if (i == 50 || i == 120) talker->buffer->StartRecap();
+           for (int block = 0; block < 12; ++block) talker->Play();
+           timestamp += 2000;
+         }
+       }},
+      {"the codec in use is removed before comfort noise",
+       [](Talker* talker) {
+         talker->buffer->RemovePayloadType(Talker::kPayloadType);
+         SendBytes(talker, kNoise, talker->first_timestamp + 32000, {40, 100, 100});
+         talker->Play();
+         talker->buffer->RegisterPayloadType(kDecoderPCM16Bwb, Talker::kPayloadType);
+       }},
+  };
+  const std::vector<int16_t> speech = RecordedSpeech("en", 3);
+  for (const Attack& attack : attacks) {
+    SCOPED_TRACE(attack.name);
+    Talker talker(speech);
+    talker.buffer->RegisterPayloadType(kDecoderRED, kRed);
+    talker.buffer->RegisterPayloadType(kDecoderG722_2ch, 9);
+    talker.buffer->RegisterPayloadType(kDecoderPCM16Bwb, kOther);
+    talker.buffer->RegisterPayloadType(kDecoderPCM16Bswb48kHz_2ch, 48);
+    talker.buffer->RegisterPayloadType(kDecoderCNGwb, kNoise);
+    for (int frame = 0; frame < 50; ++frame) {
+      talker.Send(frame);
+      talker.Play();
+      talker.Play();
+    }
+    attack.run(&talker);
+    talker.buffer->StopRecap();
+
+    const size_t before = talker.heard().size();
+    for (int frame = 50; frame < 100; ++frame) {
+      talker.Send(frame);
+      talker.Play();
+      talker.Play();
+    }
+    const std::vector<int16_t> heard(talker.heard().begin() + before, talker.heard().end());
+    EXPECT_TRUE(
+        HeardUnchanged(heard, {speech.begin() + 50 * 320, speech.begin() + 100 * 320}, 4000));
+  }
+}
+
+}  // namespace
+}  // namespace OrvanRTC

@@ -1,0 +1,286 @@
+#include "modules/audio_processing/aec/echo_cancellation.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+
+#include "echo_room.h"
+
+namespace OrvanRTC {
+namespace {
+
+struct Free {
+  void operator()(Aec* aec) const { RtcAec_Free(aec); }
+};
+
+// What a stretch of the call was like; the shares are of its blocks.
+struct Heard {
+  double in_db, out_db;
+  double has_echo, far_only, output_activity;
+  bool is_untouched;
+};
+
+class Canceller {
+ public:
+  explicit Canceller(int rate, AecConfig config = {.metrics_mode = true, .delay_logging = true})
+      : room(std::min(rate, 16000)), rate_(rate) {
+    Aec* created = nullptr;
+    EXPECT_EQ(RtcAec_Create(&created), 0);
+    aec.reset(created);
+    EXPECT_EQ(RtcAec_Init(created, rate, 48000), 0);
+    EXPECT_EQ(RtcAec_set_config(created, config), 0);
+  }
+
+  Heard Run(double seconds) {
+    Heard heard{0, 0, 0, 0, 0, true};
+    const int blocks = static_cast<int>(seconds * 100);
+    double in = 0, out = 0;
+    int samples = 0;
+    for (int i = 0; i < blocks; ++i) {
+      RoomBlock block = room.Next();
+      samples = static_cast<int>(block.recorded.size());
+      for (double sample : block.recorded) in += sample * sample;
+      const std::vector<int16_t> recorded = block.recorded;
+      high.assign(samples, kHighSample);
+      EXPECT_EQ(RtcAec_BufferFarend(aec.get(), block.played.data(), samples), 0);
+      EXPECT_EQ(RtcAec_Process(aec.get(), block.recorded.data(), high.data(), block.recorded.data(),
+                               high.data(), samples, stated_delay_ms, 0),
+                0);
+      for (double sample : block.recorded) out += sample * sample;
+      heard.is_untouched = heard.is_untouched && recorded == block.recorded;
+      int32_t status = 0;
+      RtcAec_get_echo_status(aec.get(), &status);
+      heard.has_echo += static_cast<double>(status) / blocks;
+      RtcAec_get_far_only_status(aec.get(), &status);
+      heard.far_only += static_cast<double>(status) / blocks;
+      RtcAec_get_output_activity(aec.get(), &status);
+      heard.output_activity += static_cast<double>(status) / blocks;
+    }
+    heard.in_db = LevelDb(in, static_cast<size_t>(blocks) * samples);
+    heard.out_db = LevelDb(out, static_cast<size_t>(blocks) * samples);
+    return heard;
+  }
+
+  static constexpr int16_t kHighSample = 10000;
+  std::unique_ptr<Aec, Free> aec;
+  EchoRoom room;
+  int stated_delay_ms = 60;
+  std::vector<int16_t> high;  // of the last block
+
+ private:
+  int rate_;
+};
+
+class EchoCancellationTest : public testing::TestWithParam<int> {};
+
+TEST_P(EchoCancellationTest, RemovesTheEchoAndTellsWhoTalks) {
+  Canceller call(GetParam());
+  AecMetrics metrics;
+  int32_t median = 0, deviation = 0;
+  float poor = 0;
+  RtcAec_GetMetrics(call.aec.get(), &metrics);
+  EXPECT_EQ(metrics.erl.average, -100);
+  EXPECT_EQ(RtcAec_GetDelayMetrics(call.aec.get(), &median, &deviation, &poor), 0);
+  EXPECT_EQ(median, -1);
+  EXPECT_EQ(poor, -1);
+
+  // Speech with pauses: they tell the noise from the echo, and when somebody begins to talk.
+  call.Run(1);
+  for (int sentence = 0; sentence < 2; ++sentence) {
+    call.room.far_talks = true;
+    call.Run(2.5);
+    call.room.far_talks = false;
+    call.Run(0.5);
+  }
+  call.room.far_talks = true;
+  const Heard far_only = call.Run(8);
+  EXPECT_LT(far_only.out_db, far_only.in_db - 35);
+  EXPECT_GT(far_only.has_echo, 0.95);
+  EXPECT_GT(far_only.far_only, 0.8);
+  EXPECT_LT(far_only.output_activity, 0.05);
+  RtcAec_GetMetrics(call.aec.get(), &metrics);
+  EXPECT_NEAR(metrics.erl.average, 6, 2);
+  EXPECT_GT(metrics.erle.average, 30);
+  EXPECT_EQ(RtcAec_GetDelayMetrics(call.aec.get(), &median, &deviation, &poor), 0);
+  EXPECT_GE(median, 0);
+  EXPECT_LE(median, 24);
+  EXPECT_EQ(poor, 0);
+
+  call.room.far_talks = false;
+  call.room.near_talks = true;
+  call.Run(1);
+  const Heard near_only = call.Run(8);
+  EXPECT_NEAR(near_only.out_db, near_only.in_db, 1);
+  EXPECT_LT(near_only.has_echo, 0.05);
+  EXPECT_LT(near_only.far_only, 0.05);
+  EXPECT_GT(near_only.output_activity, 0.75);
+
+  call.room.far_talks = true;
+  const Heard both = call.Run(8);
+  EXPECT_GT(both.out_db, near_only.out_db - 10);
+  EXPECT_GT(both.has_echo, 0.8);
+  EXPECT_LT(both.far_only, 0.7);
+  EXPECT_GT(both.output_activity, 0.4);
+
+  call.room.near_talks = false;
+  call.Run(2);
+  const Heard again = call.Run(4);
+  EXPECT_LT(again.out_db, again.in_db - 35);
+}
+
+INSTANTIATE_TEST_SUITE_P(Rates, EchoCancellationTest, testing::Values(8000, 16000, 32000));
+
+TEST(EchoDelayTest, CorrectsWhatTheDeviceStates) {
+  const struct {
+    int stated_ms, true_ms, delay_mode;
+    double seconds;
+    bool is_corrected;
+  } kCases[] = {
+      {40, 200, 1, 15, true}, {40, 200, 2, 4, true},  {40, 200, 0, 15, false},
+      {60, 70, 1, 15, false}, {130, 60, 1, 30, true},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(testing::Message()
+                 << c.stated_ms << " for " << c.true_ms << ", mode " << c.delay_mode);
+    Canceller call(16000,
+                   {.delay_mode = c.delay_mode, .metrics_mode = true, .delay_logging = true});
+    call.stated_delay_ms = c.stated_ms;
+    call.room.delay_ms = c.true_ms;
+    call.room.far_talks = true;
+    call.Run(c.seconds);
+    const Heard heard = call.Run(4);
+    const bool is_reached = c.is_corrected || c.true_ms - c.stated_ms < 20;
+    if (is_reached) {
+      EXPECT_LT(heard.out_db, heard.in_db - 35);
+    } else {
+      EXPECT_GT(heard.out_db, heard.in_db - 15);
+    }
+    EXPECT_EQ(RtcAec_delay_shift_ms(call.aec.get()) != 0, c.is_corrected);
+  }
+}
+
+TEST(EchoDelayTest, StartsAgainWhenTheCorrectionLeadsTooFar) {
+  Canceller call(8000, {.delay_mode = 1, .metrics_mode = true, .delay_logging = true});
+  call.stated_delay_ms = 0;
+  call.room.delay_ms = 700;
+  call.room.far_talks = true;
+  EXPECT_TRUE(call.Run(0.05).is_untouched);  // measures first
+  EXPECT_FALSE(call.Run(1).is_untouched);
+  bool has_restarted = false;
+  for (int i = 0; i < 300 && !has_restarted; ++i) has_restarted = call.Run(0.05).is_untouched;
+  EXPECT_TRUE(has_restarted);
+  EXPECT_EQ(RtcAec_delay_shift_ms(call.aec.get()), 0);
+}
+
+TEST(EchoDeviceTest, FollowsTheModelAndTheRoute) {
+  const struct {
+    int magic_id, routing;
+    int high_sample;     // for one of 10000 while only the near end talks
+    int return_loss_db;  // as measured, of a room that has 6
+  } kCases[] = {
+      {0, 1, 10000 / 1, 6}, {2, 1, 5000, 6},   {9, 2, 1000, 6},  {17, 3, 10, 6},
+      {3, 1, 1, 6},         {6, 0, 10000, 12}, {8, 3, 1000, 18}, {8, 2, 10000, 6},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(testing::Message() << "model " << c.magic_id << ", route " << c.routing);
+    Canceller call(32000);
+    EXPECT_EQ(RtcAec_SetMagicId(call.aec.get(), c.magic_id, c.routing, 0, 0), 0);
+    call.room.far_talks = true;
+    call.Run(6);
+    AecMetrics metrics;
+    RtcAec_GetMetrics(call.aec.get(), &metrics);
+    EXPECT_NEAR(metrics.erl.average, c.return_loss_db, 2);
+    call.room.far_talks = false;
+    call.room.near_talks = true;
+    call.Run(2);
+    EXPECT_NEAR(call.high.back(), c.high_sample, 0.05 * c.high_sample);
+  }
+}
+
+TEST(EchoSuppressionTest, RulesForLoudEchoNeedMetrics) {
+  const struct {
+    bool nlp_enabled, metrics_mode;
+    bool has_extra;
+  } kCases[] = {{true, true, true}, {true, false, false}, {false, true, false}};
+  for (const auto& c : kCases) {
+    Canceller call(16000, {.nlp_enabled = c.nlp_enabled, .metrics_mode = c.metrics_mode});
+    call.room.far_talks = true;
+    int32_t most = 0;
+    for (int i = 0; i < 400; ++i) {
+      call.Run(0.02);
+      most = std::max(most, RtcAec_GetExtraSuppression(call.aec.get()));
+    }
+    EXPECT_EQ(most > 0, c.has_extra) << c.nlp_enabled << c.metrics_mode;
+  }
+}
+
+// Runs with the undefined-behaviour sanitizer as well.
+TEST(EchoExtremesTest, SurvivesSilenceAndFullScale) {
+  Canceller call(32000);
+  std::mt19937 random(3);
+  std::vector<int16_t> far(160), near(160), high(160);
+  const auto run = [&](int blocks, auto next) {
+    double sum = 0;
+    for (int block = 0; block < blocks; ++block) {
+      for (int i = 0; i < 160; ++i) far[i] = near[i] = high[i] = next(i);
+      RtcAec_BufferFarend(call.aec.get(), far.data(), 160);
+      RtcAec_Process(call.aec.get(), near.data(), high.data(), near.data(), high.data(), 160, 10,
+                     0);
+      for (double sample : near) sum += sample * sample;
+    }
+    return sum;
+  };
+  const auto silence = [](int) { return int16_t{0}; };
+  const auto square = [](int i) { return i % 2 ? INT16_MAX : INT16_MIN; };
+  const auto noise = [&](int) { return static_cast<int16_t>(random()); };
+  run(100, silence);
+  run(300, square);
+  run(300, noise);
+  run(300, silence);
+  EXPECT_EQ(run(300, silence), 0);  // no noise either when the far end has been silent for long
+
+  // Nothing of it has stayed behind.
+  call.room.far_talks = true;
+  call.Run(6);
+  const Heard heard = call.Run(4);
+  EXPECT_LT(heard.out_db, heard.in_db - 30);
+}
+
+TEST(EchoErrorTest, NamesTheReason) {
+  Aec* created = nullptr;
+  ASSERT_EQ(RtcAec_Create(&created), 0);
+  const std::unique_ptr<Aec, Free> aec(created);
+  int16_t block[160] = {};
+  const auto process = [&](int16_t* near, int16_t* high, int count, int delay_ms) {
+    return RtcAec_Process(created, near, high, near, high, count, delay_ms, 0);
+  };
+  EXPECT_EQ(process(block, nullptr, 160, 0), -1);
+  EXPECT_EQ(RtcAec_get_error_code(created), kAecUninitializedError);
+  EXPECT_EQ(RtcAec_Init(created, 48000, 48000), -1);
+  EXPECT_EQ(RtcAec_Init(created, 16000, 96001), -1);
+  EXPECT_EQ(RtcAec_get_error_code(created), kAecBadParameterError);
+  ASSERT_EQ(RtcAec_Init(created, 32000, 48000), 0);
+
+  const struct {
+    int16_t *near, *high;
+    int count, delay_ms, error;
+  } kCases[] = {{block, nullptr, 160, 0, kAecNullPointerError},
+                {nullptr, block, 160, 0, kAecNullPointerError},
+                {block, block, 100, 0, kAecBadParameterError},
+                {block, block, 160, -5, kAecBadParameterWarning},
+                {block, block, 160, 700, kAecBadParameterWarning}};
+  for (const auto& c : kCases) {
+    EXPECT_EQ(process(c.near, c.high, c.count, c.delay_ms), -1);
+    EXPECT_EQ(RtcAec_get_error_code(created), c.error);
+  }
+  EXPECT_EQ(RtcAec_set_config(created, {.nlp_mode = 3}), -1);
+  EXPECT_EQ(RtcAec_BufferFarend(created, nullptr, 160), -1);
+  EXPECT_EQ(RtcAec_BufferFarend(created, block, 320), -1);
+  int32_t median, deviation;
+  float poor;
+  EXPECT_EQ(RtcAec_GetDelayMetrics(created, &median, &deviation, &poor), -1);
+  EXPECT_EQ(RtcAec_get_error_code(created), kAecUnsupportedFunctionError);
+}
+
+}  // namespace
+}  // namespace OrvanRTC

@@ -1,0 +1,76 @@
+// A room with a loudspeaker, a microphone and two talkers for the tests of echo cancellation.
+#ifndef TESTS_MODULES_AUDIO_PROCESSING_AEC_ECHO_ROOM_H_
+#define TESTS_MODULES_AUDIO_PROCESSING_AEC_ECHO_ROOM_H_
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <random>
+#include <vector>
+
+#include "common_audio/numbers.h"
+#include "tools/recorded_speech.h"
+
+namespace OrvanRTC {
+
+// 10 ms at 8000 or 16000 Hz.
+struct RoomBlock {
+  std::vector<int16_t> played, recorded;
+};
+
+class EchoRoom {
+ public:
+  explicit EchoRoom(int rate) : rate_(rate), far_(AtRate("it", rate)), near_(AtRate("fr", rate)) {}
+
+  int delay_ms = 60;
+  double gain = 0.5;
+  bool far_talks = false, near_talks = false;
+  double noise = 5;  // standard deviation
+
+  RoomBlock Next() {
+    const int samples = rate_ / 100;
+    RoomBlock block{std::vector<int16_t>(samples), std::vector<int16_t>(samples)};
+    for (int i = 0; i < samples; ++i, ++position_) {
+      const int16_t played = far_talks ? far_[position_ % far_.size()] : int16_t{0};
+      played_.push_back(played);
+      block.played[i] = played;
+      // The straight way and a wall.
+      const double echo = gain * (Heard(delay_ms) + 0.3 * Heard(delay_ms + 3));
+      const double voice = near_talks ? near_[position_ % near_.size()] : 0;
+      block.recorded[i] = SaturateToInt16(std::lround(echo + voice + noise * normal_(random_)));
+    }
+    return block;
+  }
+
+ private:
+  static constexpr int kSeconds = 40;
+
+  static std::vector<int16_t> AtRate(const char* language, int rate) {
+    std::vector<int16_t> speech = RecordedSpeech(language, kSeconds);
+    if (rate == kRecordedSpeechRateHz) return speech;
+    std::vector<int16_t> half(speech.size() / 2);
+    for (size_t i = 0; i < half.size(); ++i) {
+      half[i] = static_cast<int16_t>((speech[2 * i] + speech[2 * i + 1]) / 2);
+    }
+    return half;
+  }
+  double Heard(int ago_ms) const {
+    const size_t ago = static_cast<size_t>(ago_ms * rate_ / 1000);
+    return ago < played_.size() ? played_[played_.size() - 1 - ago] : 0;
+  }
+
+  const int rate_;
+  const std::vector<int16_t> far_, near_;
+  std::vector<int16_t> played_;
+  size_t position_ = 0;
+  std::mt19937 random_{1};
+  std::normal_distribution<double> normal_;
+};
+
+inline double LevelDb(double power_sum, size_t samples) {
+  return 10 * std::log10(std::max(power_sum, 1e-3) / static_cast<double>(samples));
+}
+
+}  // namespace OrvanRTC
+
+#endif  // TESTS_MODULES_AUDIO_PROCESSING_AEC_ECHO_ROOM_H_
