@@ -34,7 +34,9 @@ std::vector<std::string> RecordingPaths(const std::string& language) {
       continue;
     }
     for (const fs::directory_entry& file : fs::recursive_directory_iterator(voice.path())) {
-      if (file.path().extension() == ".g722" && file.path().parent_path().filename() != "silence") {
+      // One of the Russian files is empty.
+      if (file.path().extension() == ".g722" && file.file_size() > 0 &&
+          file.path().parent_path().filename() != "silence") {
         paths.push_back(file.path().string());
       }
     }
