@@ -4,6 +4,7 @@
 #include <benchmark/benchmark.h>
 
 #include <cstdint>
+#include <ctime>
 #include <vector>
 
 #include "common_audio/resampler/push_resampler.h"
@@ -43,21 +44,28 @@ std::vector<uint8_t> Encode() {
   return payloads;
 }
 
-void ReportShareOfRealTime(benchmark::State& state) {
+double CpuSeconds() {
+  timespec time;
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return static_cast<double>(time.tv_sec) + 1e-9 * static_cast<double>(time.tv_nsec);
+}
+
+void ReportShareOfRealTime(double cpu_seconds, benchmark::State& state) {
   state.counters["real_time"] =
-      benchmark::Counter(state.iterations() * kSeconds / 100.0,
-                         benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
+      100 * cpu_seconds / (kSeconds * static_cast<double>(state.iterations()));
 }
 
 void EncodeMinute(benchmark::State& state) {
   Speech();
+  const double start = CpuSeconds();
   for (auto _ : state) benchmark::DoNotOptimize(Encode());
-  ReportShareOfRealTime(state);
+  ReportShareOfRealTime(CpuSeconds() - start, state);
 }
 BENCHMARK(EncodeMinute)->Unit(benchmark::kMillisecond);
 
 void DecodeMinute(benchmark::State& state) {
   const std::vector<uint8_t> payloads = Encode();
+  const double start = CpuSeconds();
   for (auto _ : state) {
     G7221CDecoderInstance* decoder = nullptr;
     G7221C_CreateDecoder(&decoder);
@@ -69,7 +77,7 @@ void DecodeMinute(benchmark::State& state) {
     }
     G7221C_FreeDecoder(decoder);
   }
-  ReportShareOfRealTime(state);
+  ReportShareOfRealTime(CpuSeconds() - start, state);
 }
 BENCHMARK(DecodeMinute)->Unit(benchmark::kMillisecond);
 

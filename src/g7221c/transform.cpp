@@ -95,6 +95,7 @@ void SplitSaturated(int length, const int16_t* input, int16_t* output) {
   }
 }
 
+// The matrix has 16 - whole_bits fractional bits.
 void Core(const int16_t (&matrix)[kCoreSize][kCoreSize], int whole_bits, const int16_t* input,
           int16_t* output) {
   for (int block = 0; block < kFrameSize; block += kCoreSize) {

@@ -1,3 +1,4 @@
+// Suspends a thread for a while.
 #ifndef SYSTEM_WRAPPERS_SLEEP_H_
 #define SYSTEM_WRAPPERS_SLEEP_H_
 

@@ -6,6 +6,7 @@
 #include <array>
 #include <cstdint>
 #include <cstdlib>
+#include <cstring>
 #include <memory>
 #include <random>
 #include <vector>
@@ -64,10 +65,13 @@ class Fuzzer {
     header.timestamp = timestamp_;
 
     const int longest = std::array{4, 40, 700, 9000}[Below(4)];
-    std::vector<uint8_t> payload(Below(longest + 1) + 1);  // never without memory
-    const int length = static_cast<int>(payload.size()) - 1;
-    std::generate(payload.begin(), payload.end(),
-                  [this] { return static_cast<uint8_t>(random_()); });
+    const int length = Below(longest + 1);
+    // Memory for an empty payload too; whole words of random bits are faster.
+    std::vector<uint8_t> payload(std::max(length, 1));
+    for (size_t i = 0; i < payload.size(); i += 8) {
+      const uint64_t bits = random_();
+      std::memcpy(&payload[i], &bits, std::min<size_t>(8, payload.size() - i));
+    }
     if (OneIn(4)) payload[0] = AnyPayloadType() | (OneIn(2) ? 0x80 : 0);  // a likely RED header
     if (OneIn(30)) {
       buffer_->InsertSyncPacket(header, timestamp_);

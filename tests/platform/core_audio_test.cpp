@@ -186,7 +186,7 @@ TEST_F(CoreAudio, PacketsOfAnyLengthLoseNothing) {
 
   std::vector<int16_t> recorded;
   UINT64 last_counter = 0;
-  for (int i = 0; i < 200 && (recorded.empty() || recorded.back() < 9000); ++i) {
+  while (recorded.size() < 2 * ramp.size()) {
     ASSERT_EQ(kEventSignaled, microphone.ready->Wait(500));
     BYTE* data = nullptr;
     UINT32 frames = 0;
@@ -204,9 +204,8 @@ TEST_F(CoreAudio, PacketsOfAnyLengthLoseNothing) {
     }
   }
   const auto first = std::find(recorded.begin(), recorded.end(), 1);
-  for (auto sample = first; sample != recorded.end(); ++sample) {
-    ASSERT_EQ(sample - first + 1, *sample);
-  }
+  ASSERT_GE(recorded.end() - first, 9600);
+  EXPECT_TRUE(std::equal(ramp.begin(), ramp.end(), first));
 }
 
 TEST_F(CoreAudio, StreamOfAnUnpluggedEndpointIsLostForGood) {

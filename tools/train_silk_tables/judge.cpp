@@ -5,6 +5,7 @@
 #include <complex>
 #include <cstdio>
 
+#include "modules/audio_coding/codecs/silk/float_routines.h"
 #include "modules/audio_coding/codecs/silk/linear_prediction.h"
 #include "tools/train_silk_tables/parallel.h"
 
@@ -72,16 +73,25 @@ class FrameJudge : public SilkTrainingListener {
   const Sums& sums() const { return sums_; }
 
  private:
+  // As the encoder reckons it: with some noise added, so that single frames that are nearly
+  // periodic do not rule the mean.
   double PitchGain(const float (*taps)[5]) const {
-    double before = 1e-9, after = 1e-9;
+    double before = 0, after = 0;
     for (int k = 0; k < 4; ++k) {
       const float* x = ltp_.residual + k * ltp_.subframe_length;
-      for (int i = 0; i < ltp_.subframe_length; ++i) {
-        double rest = x[i];
-        for (int j = 0; j < 5; ++j) rest -= taps[k][j] * x[i - ltp_.lags[k] + 2 - j];
-        before += static_cast<double>(x[i]) * x[i];
-        after += rest * rest;
+      const float* lagged = x - ltp_.lags[k] + 2;
+      const int n = ltp_.subframe_length;
+      double rest = 0;
+      for (int i = 0; i < n; ++i) {
+        double error = x[i];
+        for (int j = 0; j < 5; ++j) error -= taps[k][j] * lagged[i - j];
+        rest += error * error;
       }
+      const double energy = SilkEnergy(x, n);
+      const double noise =
+          0.01 / 3 * (1 + energy + SilkEnergy(lagged, n) + SilkEnergy(lagged - 4, n));
+      before += energy + noise;
+      after += rest + noise * (1 + SilkEnergy(taps[k], 5));
     }
     return 10 * std::log10(before / after);
   }

@@ -15,6 +15,8 @@ namespace {
 
 constexpr int kPasses = 20;
 constexpr int kPassesInOwnBook = 4;
+// At the encoder's full price of a bit, rows that only some frames need would fade away.
+constexpr float kBitPrice = 0.5f;
 constexpr int kRows = 70;  // of all three books
 constexpr int kFirstRow[4] = {0, 10, 30, kRows};
 
@@ -70,7 +72,7 @@ void Load(Codebooks* books, const SilkTables& tables) {
 float Cost(const LtpFrame& frame, int k, const Codebooks& books, int row) {
   float difference[5];
   for (int i = 0; i < 5; ++i) difference[i] = frame.taps[k][i] - books.taps[row][i];
-  float cost = frame.mu * books.bits[row];
+  float cost = kBitPrice * frame.mu * books.bits[row];
   for (int i = 0; i < 5; ++i) {
     float sum = 0;
     for (int j = 0; j < 5; ++j) sum += frame.weights[k][i][j] * difference[j];

@@ -15,25 +15,34 @@ namespace OrvanRTC {
 
 class DeviceTestTransport;
 
-// Called by the engine base under the API lock.
+// Called by the engine base under the API lock. Operations answer 0, or -1 on failure and before
+// the first InitTestADM.
 class DeviceTests {
  public:
   DeviceTests(ChESharedData* shared, HostObject<JitterStatisticsCallback>* statistics);
   ~DeviceTests();
 
-  // Gives the devices to the test; on failure the engine has them back. -1 then.
+  // Gives the devices to the test; on failure the engine has them back.
   int32_t InitTestADM(bool for_playout, AudioTransport* engine);
   int32_t StartTestSend(int32_t interval_ms);
   int32_t StopTestSend();
+  // bit_rate -1: any media file, and 1 when it cannot be opened. Otherwise a coded file, and 10036
+  // when there is no name.
   int32_t StartTestPlayout(const char* file, int32_t bit_rate);
-  int32_t StopTestPlayout(bool coded);
-  int32_t StartTestRecording(const char* file, int32_t rate, int32_t duration_ms);
+  int32_t StopTestPlayout();
+  int32_t StartTestRecording(const char* file);
   int32_t StopTestRecording();
 
   void SetPlayoutDevice(const char* id) { playout_device_ = id ? id : ""; }
   void SetRecordingDevice(const char* id) { recording_device_ = id ? id : ""; }
 
  private:
+  void PreparePlayoutDevice();
+  void PrepareRecordingDevice();
+  int32_t OpenFile(const char* file, int32_t bit_rate);
+  // 0, or -1 with the message traced.
+  int32_t Check(int32_t result, const char* message);
+
   ChESharedData& shared_;
   HostObject<JitterStatisticsCallback>& jitter_statistics_;
   std::unique_ptr<DeviceTestTransport> transport_;

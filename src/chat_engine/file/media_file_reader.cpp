@@ -1,8 +1,10 @@
-// Reads any format that the system decodes, in blocks of 10 ms.
+// Reads any format that the system decodes, in blocks of 10 ms. Says on the standard output what
+// went wrong.
+#include <cstdio>
+
 #include "chat_engine/file/audio_fifo.h"
 #include "chat_engine/file/audio_file.h"
 #include "platform/media/media_foundation.h"
-#include "system_wrappers/trace.h"
 
 namespace OrvanRTC {
 namespace {
@@ -21,8 +23,7 @@ class MediaFileReader final : public AudioFileReader {
     Close();
     MFStartup(MF_VERSION, 0);
     if (FAILED(MFCreateSourceReaderFromURL(path, reader_.Receive())) || !ChooseFormat()) {
-      Trace::Add(kTraceError, kModuleAudioEngine, -1, "Error opening input file: %s",
-                 path ? path : "");
+      std::printf("Error opening input file: %s\n", path ? path : "");
       reader_.Release();
       return false;
     }
@@ -48,7 +49,7 @@ class MediaFileReader final : public AudioFileReader {
 
   bool Rewind() override {
     if (!reader_ || FAILED(reader_->SetCurrentPosition(0))) {
-      Trace::Add(kTraceError, kModuleAudioEngine, -1, "Fail to rewind the audio file");
+      std::printf("Fail to rewind the audio file\n");
       return false;
     }
     fifo_.Reset();

@@ -1,9 +1,10 @@
-// Writes AAC through the system's sink writer.
+// Writes AAC through the system's sink writer. Says on the standard output what went wrong.
+#include <cstdio>
+
 #include "chat_engine/file/audio_fifo.h"
 #include "chat_engine/file/audio_file_writer_base.h"
 #include "common_audio/resampler/push_resampler.h"
 #include "platform/media/media_foundation.h"
-#include "system_wrappers/trace.h"
 
 namespace OrvanRTC {
 namespace {
@@ -47,16 +48,14 @@ class MediaFileWriter final : public AudioFileWriterBase {
   // A last piece below one codec frame is dropped.
   void Close() override {
     if (writer_ && FAILED(writer_->Finalize())) {
-      Trace::Add(kTraceError, kModuleAudioEngine, -1,
-                 "Error closing compressed file, error code = ");
+      std::printf("Error closing compressed file, error code = \n");
     }
     writer_.Release();
   }
 
  private:
   static void Tell(HRESULT result) {
-    Trace::Add(kTraceError, kModuleAudioEngine, -1,
-               "Failed to initialize the sink writer, error code = %d", result);
+    std::printf("Failed to initialize the sink writer, error code = %d\n", result);
   }
 
   HRESULT Begin(const char* path) {

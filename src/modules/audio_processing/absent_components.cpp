@@ -44,75 +44,6 @@ std::unique_ptr<EchoControlMobileComponent> CreateEchoControlMobile(ProcessingCo
   return std::make_unique<AbsentEchoControlMobile>(context);
 }
 
-// --- agc -----------------------------------------------------------------------------------------
-
-namespace {
-class AbsentGainControl final : public Absent<GainControlComponent> {
- public:
-  using Absent::Absent;
-  int32_t set_stream_analog_level(int32_t level) override {
-    level_ = level;
-    return 0;
-  }
-  int32_t stream_analog_level() override { return level_; }
-  int32_t set_mode(int32_t) override { return 0; }
-  int32_t mode() const override { return kFixedDigital; }
-  int32_t set_target_level_dbfs(int32_t) override { return 0; }
-  int32_t target_level_dbfs() const override { return 3; }
-  int32_t set_compression_gain_db(int32_t) override { return 0; }
-  int32_t compression_gain_db() const override { return 9; }
-  int32_t enable_limiter(bool) override { return 0; }
-  bool is_limiter_enabled() const override { return true; }
-  int32_t set_analog_level_limits(int32_t, int32_t) override { return 0; }
-  int32_t analog_level_minimum() const override { return 0; }
-  int32_t analog_level_maximum() const override { return 255; }
-  bool stream_is_saturated() const override { return false; }
-  int32_t AnalyzeCaptureAudio(AudioBuffer*) override { return 0; }
-  int32_t ProcessCaptureAudio(AudioBuffer*) override { return 0; }
-  int32_t ProcessRenderAudio(AudioBuffer*) override { return 0; }
-  int32_t set_render_compression_ratio(float) override { return 0; }
-  int32_t CompressRenderAudio(AudioBuffer*) override { return 0; }
-
- private:
-  int32_t level_ = 0;
-};
-}  // namespace
-
-std::unique_ptr<GainControlComponent> CreateGainControl(ProcessingContext* context) {
-  return std::make_unique<AbsentGainControl>(context);
-}
-
-// The module then hands out the gain control itself and runs without a manager.
-std::unique_ptr<GainControlWithVolume> CreateGainControlWrapper(GainControl*) { return nullptr; }
-std::unique_ptr<AdaptiveGainManager> CreateAdaptiveGainManager(GainControl*, VolumeCallbacks*,
-                                                               int32_t) {
-  return nullptr;
-}
-
-// --- ns ------------------------------------------------------------------------------------------
-
-namespace {
-class AbsentNoiseSuppression final : public Absent<NoiseSuppressionComponent> {
- public:
-  using Absent::Absent;
-  int32_t set_level(int32_t) override { return 0; }
-  int32_t level() const override { return 1; }
-  float speech_probability() const override { return -4; }
-  const float* noise_estimate(int32_t* count) override {
-    *count = 0;
-    return nullptr;
-  }
-  int32_t snr_score() const override { return 0; }
-  int32_t noise_score() const override { return 0; }
-  int32_t ProcessCaptureAudio(AudioBuffer*) override { return 0; }
-  int32_t ProcessUpperBand(AudioBuffer*) override { return 0; }
-};
-}  // namespace
-
-std::unique_ptr<NoiseSuppressionComponent> CreateNoiseSuppression(ProcessingContext* context) {
-  return std::make_unique<AbsentNoiseSuppression>(context);
-}
-
 // --- bss -----------------------------------------------------------------------------------------
 
 namespace {
@@ -162,12 +93,6 @@ class AbsentExceptionDetection final : public Absent<ExceptionDetectionComponent
 
 std::unique_ptr<ExceptionDetectionComponent> CreateExceptionDetection(ProcessingContext* context) {
   return std::make_unique<AbsentExceptionDetection>(context);
-}
-
-// --- transient -----------------------------------------------------------------------------------
-
-std::unique_ptr<TransientSuppression> CreateTransientSuppressor(const ProcessingContext*) {
-  return nullptr;
 }
 
 }  // namespace OrvanRTC

@@ -9,8 +9,9 @@
 namespace OrvanRTC {
 namespace {
 
-// Below this a few bytes of a broken file would become hours of sound.
-constexpr int kLowestRate = 1000;
+// With the rates that broken files name, a few bytes become hours of sound, or the converter's
+// filters fill the memory.
+bool IsLikelyRate(int rate) { return rate >= 1000 && rate <= 768000; }
 
 class SourceReader final : public ComObject<IMFSourceReader> {
  public:
@@ -32,7 +33,7 @@ class SourceReader final : public ComObject<IMFSourceReader> {
     if (file_->duration_estimation_method == AVFMT_DURATION_FROM_BITRATE) MeasureDuration();
     format_.samples_per_second = static_cast<UINT32>(decoder_->sample_rate);
     format_.channels = static_cast<UINT32>(decoder_->ch_layout.nb_channels);
-    return format_.samples_per_second > 0 && format_.channels > 0;
+    return IsLikelyRate(decoder_->sample_rate) && format_.channels > 0;
   }
 
   HRESULT SetStreamSelection(DWORD, BOOL) override { return S_OK; }
@@ -113,7 +114,7 @@ class SourceReader final : public ComObject<IMFSourceReader> {
     const SoundFormat input{frame->format, frame->sample_rate, frame->ch_layout.nb_channels};
     if (converter_ && input == converter_input_) return true;
     converter_.reset();
-    if (frame->sample_rate < kLowestRate) return false;
+    if (!IsLikelyRate(frame->sample_rate)) return false;
     AVChannelLayout layout;
     av_channel_layout_default(&layout, static_cast<int>(format_.channels));
     SwrContext* converter = nullptr;

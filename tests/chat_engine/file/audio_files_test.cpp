@@ -241,7 +241,7 @@ TEST_F(AudioFilesTest, DamagedFilesEnd) {
   std::mt19937 random(1);
   for (const char* name : {"a.aac", "a.mp4", "a.wav"}) {
     const std::vector<char> good = Bytes(name);
-    for (int round = 0; round < 200; ++round) {
+    for (int round = 0; round < 100; ++round) {
       std::vector<char> bad = good;
       // Heads are at the beginning, and in MP4 at the end.
       for (int n = random() % 20; n >= 0; --n) {

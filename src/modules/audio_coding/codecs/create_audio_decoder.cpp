@@ -3,6 +3,7 @@
 #include "modules/audio_coding/codecs/audio_decoder.h"
 #include "modules/audio_coding/codecs/audio_decoder_g7221c.h"
 #include "modules/audio_coding/codecs/audio_decoder_silk.h"
+#include "modules/audio_coding/codecs/audio_decoder_zelk.h"
 #include "modules/audio_coding/codecs/cng/audio_decoder_cng.h"
 #include "modules/audio_coding/codecs/g711/g711.h"
 #include "modules/audio_coding/codecs/g722/g722.h"
@@ -55,6 +56,9 @@ std::unique_ptr<AudioDecoder> CreateAudioDecoder(int codec_type) {
     case kDecoderSILK:
     case kDecoderSILKwb:
       return std::make_unique<AudioDecoderSilk>(codec_type);
+    case kDecoderZELK:
+    case kDecoderDRIM:
+      return std::make_unique<AudioDecoderZelk>(codec_type);
     default:
       return nullptr;
   }

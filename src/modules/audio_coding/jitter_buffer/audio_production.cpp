@@ -384,11 +384,16 @@ int JitterBufferImpl::PacketDuration(const Packet& packet) {
                packet.header.payloadType);
     return decoder_frame_length_;
   }
-  const uint8_t* payload = packet.payload.get();
-  const int duration = packet.primary ? decoder->PacketDuration(payload, packet.payload_length)
-                                      : decoder->RedundantDuration(payload, packet.payload_length);
+  const int duration = DecoderDuration(decoder, packet);
   // A stream of tiny frames must not make a step decode hundreds of packets.
   return duration > 0 ? duration : std::max(decoder_frame_length_, output_size_samples_);
+}
+
+// Samples per channel, or nothing above 0 when the decoder can't tell.
+int JitterBufferImpl::DecoderDuration(AudioDecoder* decoder, const Packet& packet) {
+  const uint8_t* payload = packet.payload.get();
+  return packet.primary ? decoder->PacketDuration(payload, packet.payload_length)
+                        : decoder->RedundantDuration(payload, packet.payload_length);
 }
 
 }  // namespace OrvanRTC

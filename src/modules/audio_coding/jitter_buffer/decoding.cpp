@@ -117,10 +117,7 @@ int JitterBufferImpl::DecodeLoop(AudioDecoder* decoder, Step* step) {
 int JitterBufferImpl::ExpectedSamples(AudioDecoder* decoder, const Packet& packet) {
   const int channels = sync_buffer_->Channels();
   if (packet.sync_packet || packet.payload_length == 0) return decoder_frame_length_ * channels;
-  const uint8_t* payload = packet.payload.get();
-  const int duration = packet.primary ? decoder->PacketDuration(payload, packet.payload_length)
-                                      : decoder->RedundantDuration(payload, packet.payload_length);
-  return std::max(duration, 0) * channels;
+  return std::max(DecoderDuration(decoder, packet), 0) * channels;
 }
 
 int JitterBufferImpl::DecodePacket(AudioDecoder* decoder, const Packet& packet, Step* step) {

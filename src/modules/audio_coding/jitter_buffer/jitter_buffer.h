@@ -62,7 +62,6 @@ class JitterBuffer {
  public:
   struct Config {
     int32_t sample_rate_hz = 16000;
-    int32_t unused_flag = 0;
     int32_t max_packets_in_buffer = 150;
     int32_t max_delay_ms = 2000;
     int32_t background_noise_mode = 2;
@@ -70,9 +69,8 @@ class JitterBuffer {
     int32_t recap_seconds = 4;
   };
 
-  // The clock (the system's by default) must outlive the buffer.
-  static std::unique_ptr<JitterBuffer> Create(const Config& config);
-  static std::unique_ptr<JitterBuffer> Create(const Config& config, Clock* clock);
+  // The clock must outlive the buffer; null stands for the system's.
+  static std::unique_ptr<JitterBuffer> Create(const Config& config, const Clock* clock = nullptr);
 
   virtual ~JitterBuffer() = default;
 

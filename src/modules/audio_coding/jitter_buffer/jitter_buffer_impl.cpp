@@ -32,12 +32,8 @@ int RegistrationError(int result) {
 
 }  // namespace
 
-std::unique_ptr<JitterBuffer> JitterBuffer::Create(const Config& config) {
-  return Create(config, Clock::SystemClock());
-}
-
-std::unique_ptr<JitterBuffer> JitterBuffer::Create(const Config& config, Clock* clock) {
-  return std::make_unique<JitterBufferImpl>(config, clock);
+std::unique_ptr<JitterBuffer> JitterBuffer::Create(const Config& config, const Clock* clock) {
+  return std::make_unique<JitterBufferImpl>(config, clock ? clock : Clock::SystemClock());
 }
 
 JitterBufferImpl::JitterBufferImpl(const Config& config, const Clock* clock)

@@ -143,6 +143,7 @@ class JitterBufferImpl : public JitterBuffer {
   int TakePackets(const RTPHeader* header, int samples_left, Step* step);
   int ExtractPackets(int required_samples, PacketList* packets);
   int PacketDuration(const Packet& packet);
+  static int DecoderDuration(AudioDecoder* decoder, const Packet& packet);
 
   // decoding.cpp
   int Decode(Step* step);

@@ -7,6 +7,15 @@
 #include "system_wrappers/trace.h"
 
 namespace OrvanRTC {
+namespace {
+
+// The modes for low energy and for failure follow the one for success.
+Modes StretchMode(TimeStretch::ReturnCodes result, Modes success) {
+  const int offset = result == TimeStretch::kError ? TimeStretch::kNoStretch : result;
+  return static_cast<Modes>(success + offset);
+}
+
+}  // namespace
 
 int JitterBufferImpl::Operate(Step* step) {
   int error = kNoError;
@@ -51,6 +60,7 @@ int JitterBufferImpl::Operate(Step* step) {
       break;
     case kUndefined:
       Trace::Add(kTraceError, kModuleAudioCoding, -1, "Invalid operation kUndefined.");
+      algorithm_buffer_->FillZeros(output_size_samples_);
       last_mode_ = kModeError;
       return kInvalidOperation;
   }
@@ -146,22 +156,10 @@ int JitterBufferImpl::DoAccelerate(const Step& step) {
     const int borrowed = BorrowFromSyncBuffer(&length);
     accelerate_->SetCorrelationThreshold(14746);
     int removed = 0;
-    switch (
-        accelerate_->Process(decoded_buffer_.data(), length, algorithm_buffer_.get(), &removed)) {
-      case TimeStretch::kSuccess:
-        last_mode_ = kModeAccelerateSuccess;
-        break;
-      case TimeStretch::kSuccessLowEnergy:
-        last_mode_ = kModeAccelerateLowEnergy;
-        break;
-      case TimeStretch::kNoStretch:
-        last_mode_ = kModeAccelerateFail;
-        break;
-      case TimeStretch::kError:
-        last_mode_ = kModeAccelerateFail;
-        error = kAccelerateError;
-        break;
-    }
+    const auto result =
+        accelerate_->Process(decoded_buffer_.data(), length, algorithm_buffer_.get(), &removed);
+    last_mode_ = StretchMode(result, kModeAccelerateSuccess);
+    if (result == TimeStretch::kError) error = kAccelerateError;
     stats_.AcceleratedSamples(removed);
     ReturnToSyncBuffer(borrowed);
   }
@@ -180,22 +178,10 @@ int JitterBufferImpl::DoPreemptiveExpand(const Step& step) {
     const int borrowed = BorrowFromSyncBuffer(&length);
     const int already_played = std::max(0, borrowed - unplayed);
     int added = 0;
-    switch (preemptive_expand_->Process(decoded_buffer_.data(), length, already_played,
-                                        algorithm_buffer_.get(), &added)) {
-      case TimeStretch::kSuccess:
-        last_mode_ = kModePreemptiveExpandSuccess;
-        break;
-      case TimeStretch::kSuccessLowEnergy:
-        last_mode_ = kModePreemptiveExpandLowEnergy;
-        break;
-      case TimeStretch::kNoStretch:
-        last_mode_ = kModePreemptiveExpandFail;
-        break;
-      case TimeStretch::kError:
-        last_mode_ = kModePreemptiveExpandFail;
-        error = kPreemptiveExpandError;
-        break;
-    }
+    const auto result = preemptive_expand_->Process(decoded_buffer_.data(), length, already_played,
+                                                    algorithm_buffer_.get(), &added);
+    last_mode_ = StretchMode(result, kModePreemptiveExpandSuccess);
+    if (result == TimeStretch::kError) error = kPreemptiveExpandError;
     stats_.PreemptiveExpandedSamples(added);
     ReturnToSyncBuffer(borrowed);
   }

@@ -2,6 +2,7 @@
 #include "modules/audio_coding/send/acm_g722_1c.h"
 #include "modules/audio_coding/send/acm_silk.h"
 #include "modules/audio_coding/send/acm_waveform.h"
+#include "modules/audio_coding/send/acm_zelk.h"
 #include "modules/audio_coding/send/codec_database.h"
 
 namespace OrvanRTC {
@@ -33,6 +34,9 @@ std::unique_ptr<ACMGenericCodec> ACMCodecDB::CreateCodecInstance(const CodecInst
     case 15:
     case 16:
       return std::make_unique<ACMSILK>(id);
+    case 17:
+    case 18:
+      return std::make_unique<ACMZelk>(id);
     default:
       return nullptr;
   }

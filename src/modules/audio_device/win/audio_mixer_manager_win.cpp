@@ -154,15 +154,21 @@ int32_t AudioMixerManager::DescribeVolume(const Side& side, MIXERCONTROLW* contr
   return -1;
 }
 
+// Of the open mixer; none is traced.
+std::optional<DWORD> AudioMixerManager::FindControl(const Side& side,
+                                                    const std::optional<DWORD> Line::*control,
+                                                    const char* missing) const {
+  if (!IsOpen(side)) return std::nullopt;
+  const std::optional<DWORD> control_id = side.open_line().*control;
+  if (!control_id) Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "%s", missing);
+  return control_id;
+}
+
 int32_t AudioMixerManager::GetValue(const Side& side, const std::optional<DWORD> Line::*control,
                                     const char* missing, uint32_t* value) const {
   std::lock_guard guard(*lock_);
-  if (!IsOpen(side)) return -1;
-  const std::optional<DWORD>& control_id = side.open_line().*control;
-  if (!control_id) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "%s", missing);
-    return -1;
-  }
+  const std::optional<DWORD> control_id = FindControl(side, control, missing);
+  if (!control_id) return -1;
   MIXERCONTROLW one = {};
   one.dwControlID = *control_id;
   MIXERCONTROLDETAILS_UNSIGNED details = {};
@@ -176,12 +182,8 @@ int32_t AudioMixerManager::GetValue(const Side& side, const std::optional<DWORD>
 int32_t AudioMixerManager::SetValue(const Side& side, const std::optional<DWORD> Line::*control,
                                     const char* missing, uint32_t value) const {
   std::lock_guard guard(*lock_);
-  if (!IsOpen(side)) return -1;
-  const std::optional<DWORD>& control_id = side.open_line().*control;
-  if (!control_id) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "%s", missing);
-    return -1;
-  }
+  const std::optional<DWORD> control_id = FindControl(side, control, missing);
+  if (!control_id) return -1;
   MIXERCONTROLDETAILS_UNSIGNED one = {value};
   MIXERCONTROLDETAILS details = {sizeof(details), *control_id, 1, 0, sizeof(one), &one};
   const MMRESULT result =

@@ -101,6 +101,8 @@ class AudioMixerManager {
                           Value* value) const;
   int32_t GetValue(HMIXEROBJ object, DWORD object_kind, const MIXERCONTROLW& control,
                    MIXERCONTROLDETAILS_UNSIGNED* values) const;
+  std::optional<DWORD> FindControl(const Side& side, const std::optional<DWORD> Line::*control,
+                                   const char* missing) const;
   int32_t GetValue(const Side& side, const std::optional<DWORD> Line::*control, const char* missing,
                    uint32_t* value) const;
   int32_t SetValue(const Side& side, const std::optional<DWORD> Line::*control, const char* missing,

@@ -21,6 +21,7 @@ constexpr int kNoiseStartupBlocks = 500;  // at 8000 Hz
 constexpr int kNoiseSettlingBlocks = 50;
 constexpr int kMaxQuietBlocks = 500;
 constexpr float kQuietFarPower = 68719480;
+constexpr float kMaxHighSample = 30000;
 
 struct FarBlock {
   EchoSpectrum plain, windowed;
@@ -169,7 +170,8 @@ void ProcessBlock(AecCore* core, int return_loss_db) {
   if (has_high_band) {
     ReadBlock(core->near_high.get(), s->near_high + kEchoBlock);
     if (core->device.magic_id == 17 && core->device.routing == kSpeakerphone) {
-      for (float& sample : s->near_high) sample = std::clamp(sample, -30000.f, 30000.f);
+      for (float& sample : s->near_high)
+        sample = std::clamp(sample, -kMaxHighSample, kMaxHighSample);
     }
   }
   FarBlock storage;

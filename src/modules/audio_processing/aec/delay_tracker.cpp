@@ -24,7 +24,7 @@ void DelayTracker::EnableCorrection(bool early) {
   corrects_early_ |= early;
 }
 
-bool DelayTracker::MeasureAtStart(AecCore* core, int device_delay_ms, int frames) {
+void DelayTracker::MeasureAtStart(AecCore* core, int device_delay_ms, int frames) {
   if (is_measuring_) {
     ++blocks_seen_;
     if (stable_readings_ == 0) {
@@ -48,12 +48,11 @@ bool DelayTracker::MeasureAtStart(AecCore* core, int device_delay_ms, int frames
     }
     startup_partitions_ = std::min(startup_partitions_, kMaxStartupPartitions);
   }
-  if (is_measuring_) return false;
+  if (is_measuring_) return;
   const int excess = RtcAec_system_delay(core) / kEchoBlock - startup_partitions_;
-  if (excess < 0) return false;  // wait for more of the far end
+  if (excess < 0) return;  // wait for more of the far end
   if (excess > 0) RtcAec_MoveFarReadPtr(core, excess);
   is_starting_ = false;
-  return true;
 }
 
 void DelayTracker::Update(AecCore* core, int device_delay_ms, bool far_is_resampled,

@@ -20,9 +20,9 @@ class DelayTracker {
   void EnableCorrection(bool early);
   bool is_correction_enabled() const { return corrects_; }
 
-  // Measures the device before anything is cancelled. Once a block, until it returns true; frames
-  // is the length of the block in frames of 80 samples.
-  bool MeasureAtStart(AecCore* core, int device_delay_ms, int frames);
+  // Measures the device before anything is cancelled. Once a block while is_starting; frames is the
+  // length of the block in frames of 80 samples.
+  void MeasureAtStart(AecCore* core, int device_delay_ms, int frames);
   bool is_starting() const { return is_starting_; }
 
   // Once a block after that. May start all over, when the correction has led nowhere.

@@ -16,7 +16,6 @@ constexpr int kBlocksAfterRouteChange = 10;
 constexpr int kLevelSettlingBlocks = 100;
 constexpr int kEarlyBlocks = 1249;  // in which the filter still learns
 constexpr int kNearLevelScale = 70;
-constexpr int16_t kMaxHighSample = 30000;
 
 // By level: the natural logarithm of the gain to reach, and the least exponent of the gains.
 constexpr float kTargetSuppression[] = {-6.9f, -11.5f, -18.4f};

@@ -271,6 +271,49 @@ TEST(JitterBufferTest, ACopyAtALowBitRateTakesThePlaceOfAMissingPacket) {
   EXPECT_EQ(std::count(heard.begin(), heard.end(), 20000), 320);
 }
 
+TEST(JitterBufferTest, AnUrgentJitterReportHoldsTheDelayForFourMore) {
+  Talker talker(std::vector<int16_t>(16000, 100));
+  int frame = 0;
+  const auto delay_after_report = [&](int delay_ms, bool urgent) {
+    EXPECT_TRUE(talker.buffer->SetExternalJitterInfo(delay_ms, urgent));
+    for (const int end = frame + 5; frame < end; ++frame) {
+      talker.Send(frame);
+      talker.Play();
+      talker.Play();
+    }
+    JitterBufferNetworkStatistics report;
+    talker.buffer->NetworkStatistics(&report);
+    return report.preferred_buffer_size_ms;
+  };
+  EXPECT_EQ(delay_after_report(50, false), 100);
+  EXPECT_EQ(delay_after_report(1000, true), 500);
+  // Whole packets of 477, 446, 418 and 392 ms; then it is only raised.
+  for (const int expected : {460, 440, 400, 380, 380, 380}) {
+    EXPECT_EQ(delay_after_report(100, false), expected);
+  }
+  EXPECT_FALSE(talker.buffer->SetExternalJitterInfo(-1, false));
+}
+
+TEST(JitterBufferTest, ATelephoneKeyIsHeardForItsTime) {
+  Talker talker(std::vector<int16_t>(16000, 0));
+  talker.buffer->RegisterPayloadType(kDecoderAVT, 106);
+  for (int frame = 0; frame < 100; ++frame) {
+    talker.Send(frame);
+    if (frame == 50) {
+      const uint8_t key[] = {5, 0x80 | 10, 3200 >> 8, 3200 & 0xFF};  // 200 ms, and it has ended
+      const uint32_t timestamp = talker.first_timestamp + 320 * (frame + 5);
+      EXPECT_EQ(talker.buffer->InsertPacket(Header(106, 1, timestamp), key, 4, 0), 0);
+    }
+    EXPECT_EQ(talker.Play(), 0);
+    EXPECT_EQ(talker.Play(), 0);
+  }
+  const auto& heard = talker.heard();
+  const auto loud = std::count_if(heard.begin(), heard.end(), [](int s) { return s > 1000; });
+  EXPECT_GT(loud, 3200 / 5);
+  EXPECT_LT(loud, 3200);
+  EXPECT_EQ(Energy({heard.end() - 320 * 20, heard.end()}), 0);
+}
+
 TEST(JitterBufferTest, AReplayLeavesNoTraceInTheLiveSound) {
   const std::vector<int16_t> speech = RecordedSpeech("en", 14);
   constexpr int kStart = 300;  // frames

@@ -27,9 +27,10 @@ TEST_F(WaveDevice, MovesBlocksBothWaysAndMeasuresTheirDelay) {
   ASSERT_EQ(0, call.StartPlayout());
   ASSERT_EQ(0, call.StartRecording());
   EXPECT_EQ(-1, call.device->InitPlayout()) << "it plays";
-  ASSERT_TRUE(WaveCall::WaitFor(call.transport.recorded_blocks, 30));
-  call.transport.Take();
+  ASSERT_TRUE(WaveCall::WaitFor(call.transport.recorded_blocks, 15));
   SimAudio_Gaps("sim-speakers");
+  ASSERT_TRUE(WaveCall::WaitFor(call.transport.recorded_blocks, 30));
+  call.transport.Take();  // what was played before sounds in the echo for a while
   SimKeys_Press(0x41);
   ASSERT_TRUE(WaveCall::WaitFor(call.transport.recorded_blocks, 160));
 

@@ -176,15 +176,15 @@ TEST(SilkEncoderTest, NoFrameGainsEnergy) {
       Encoder encoder;
       encoder.control.complexity = complexity;
       Decoder decoder;
+      double before = 0;
+      double around = 0;
       for (int f = 0; f < kFrames; ++f) {
         const std::vector<int16_t> output = decoder.Decode(encoder.Encode(&input[f * 320], 320));
-        const int first = std::max(f - 2, 0);
-        double loudest = 0;
-        for (int near = first; near <= f; ++near) {
-          loudest = std::max(loudest, Energy(&input[near * 320], 320));
-        }
-        // A step of one is what silence may come out with.
-        ASSERT_LE(Energy(output.data(), 320), 2 * loudest + 320) << "frame " << f;
+        // The output is 5 ms late, and its level falls by 16 dB a frame at least.
+        const double now = Energy(&input[f * 320], 320);
+        around = std::max({now, before, around / 40, 640.0});
+        before = now;
+        ASSERT_LE(Energy(output.data(), 320), 2 * around) << "frame " << f;
       }
     }
   }

@@ -1,0 +1,190 @@
+#include "chat_engine/audio/device_tests.h"
+
+#include <cstdio>
+#include <cstring>
+#include <memory>
+
+#include "chat_engine/audio/device_test_transport.h"
+#include "modules/audio_device/audio_device_module.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr int32_t kDeviceOperationFailed = 8090;
+constexpr int32_t kMicrophoneNotAccessible = 9004;
+constexpr int32_t kSpeakerNotAccessible = 9005;
+constexpr int32_t kDeviceModuleFailed = 10028;
+constexpr int32_t kStopTestSendFailed = 10030;
+constexpr int32_t kStopTestPlayoutFailed = 10031;
+constexpr int32_t kNoFile = 10036;
+
+// Speech in another format, with which a phone may have recorded its introduction.
+bool IsAmr(const char* path) {
+  char head[5] = {};
+  FILE* file = fopen(path, "rb");
+  if (!file) return false;
+  const size_t size = fread(head, 1, sizeof(head), file);
+  fclose(file);
+  return size == sizeof(head) && memcmp(head, "#!AMR", sizeof(head)) == 0;
+}
+
+}  // namespace
+
+DeviceTests::DeviceTests(ChESharedData* shared, HostObject<JitterStatisticsCallback>* statistics)
+    : shared_(*shared), jitter_statistics_(*statistics) {}
+
+DeviceTests::~DeviceTests() = default;
+
+int32_t DeviceTests::Check(int32_t result, const char* message) {
+  if (result == 0) return 0;
+  Trace::Add(kTraceError, kModuleAudioEngine, shared_.instance_id(), "%s", message);
+  return -1;
+}
+
+int32_t DeviceTests::InitTestADM(bool for_playout, AudioTransport* engine) {
+  std::lock_guard<CriticalSectionWrapper> device_guard(shared_.device_lock());
+  AudioDeviceModule* device = shared_.device();
+  if (!transport_) transport_ = std::make_unique<DeviceTestTransport>(&jitter_statistics_);
+  if (device->RegisterAudioCallback(transport_.get()) != 0) {
+    shared_.statistics().SetLastError(
+        kDeviceModuleFailed, kTraceWarning,
+        "ChEBaseImpl::InitTestADM() failed to register audio callback for the ADM");
+  }
+  if (device->Init() != 0) {
+    shared_.statistics().SetLastError(kDeviceModuleFailed, kTraceError,
+                                      "ChEBaseImpl::InitTestADM() failed to initialize the ADM");
+    device->RegisterAudioCallback(engine);
+    return -1;
+  }
+  playing_ = playing_ && device->Playing();  // the last test may have ended without a stop
+  if (for_playout) {
+    PreparePlayoutDevice();
+  } else {
+    PrepareRecordingDevice();
+  }
+  shared_.statistics().SetInitialized(true);
+  return 0;
+}
+
+void DeviceTests::PreparePlayoutDevice() {
+  const auto warn = [this](int32_t code, const char* message) {
+    shared_.statistics().SetLastError(code, kTraceDebugInfo, message);
+  };
+  AudioDeviceModule* device = shared_.device();
+  if ((playout_device_.empty() ? device->SetPlayoutDevice(kDefaultCommunicationDevice)
+                               : device->SetPlayoutDevice(playout_device_.c_str())) != 0) {
+    warn(kDeviceModuleFailed, "ChEBaseImpl::InitADM() failed to set the testing output device");
+  }
+  bool available = false;
+  if (device->SpeakerIsAvailable(&available) != 0) {
+    warn(kSpeakerNotAccessible,
+         "ChEBaseImpl::InitADM() failed to check speaker availability, trying to initialize "
+         "speaker anyway");
+  } else if (!available) {
+    warn(kSpeakerNotAccessible,
+         "ChEBaseImpl::InitADM() speaker not available, trying to initialize speaker anyway");
+  }
+  if (device->InitSpeaker() != 0) {
+    warn(kSpeakerNotAccessible, "ChEBaseImpl::InitADM() failed to initialize the speaker");
+  }
+}
+
+void DeviceTests::PrepareRecordingDevice() {
+  const auto warn = [this](int32_t code, const char* message) {
+    shared_.statistics().SetLastError(code, kTraceDebugInfo, message);
+  };
+  AudioDeviceModule* device = shared_.device();
+  if ((recording_device_.empty() ? device->SetRecordingDevice(kDefaultCommunicationDevice)
+                                 : device->SetRecordingDevice(recording_device_.c_str())) != 0) {
+    warn(kDeviceOperationFailed, "ChEBaseImpl::InitADM() failed to set the testing input device");
+  }
+  bool available = false;
+  if (device->MicrophoneIsAvailable(&available) != 0) {
+    warn(kMicrophoneNotAccessible,
+         "ChEBaseImpl::InitADM() failed to check microphone availability, trying to initialize "
+         "microphone anyway");
+  } else if (!available) {
+    warn(kMicrophoneNotAccessible,
+         "ChEBaseImpl::InitADM() microphone not available, trying to initialize microphone "
+         "anyway");
+  }
+  if (device->InitMicrophone() != 0) {
+    warn(kMicrophoneNotAccessible, "ChEBaseImpl::InitADM() failed to initialize the microphone");
+  }
+}
+
+int32_t DeviceTests::StartTestSend(int32_t interval_ms) {
+  if (!transport_) return -1;
+  std::lock_guard<CriticalSectionWrapper> device_guard(shared_.device_lock());
+  AudioDeviceModule* device = shared_.device();
+  transport_->SetReportInterval(interval_ms);
+  if (device->Recording()) return 0;
+  if (Check(device->InitRecording(), "StartSend() failed to initialize recording") != 0 ||
+      Check(device->StartRecording(), "StartSend() failed to start recording") != 0) {
+    return -1;
+  }
+  transport_->ReportLevels(true);
+  return 0;
+}
+
+int32_t DeviceTests::StopTestSend() {
+  std::lock_guard<CriticalSectionWrapper> device_guard(shared_.device_lock());
+  if (shared_.device()->StopRecording() != 0) {
+    shared_.statistics().SetLastError(kStopTestSendFailed, kTraceError,
+                                      "StopTestSend() failed to stop recording");
+    return -1;
+  }
+  if (transport_) transport_->ReportLevels(false);
+  return 0;
+}
+
+int32_t DeviceTests::OpenFile(const char* file, int32_t bit_rate) {
+  if (bit_rate == -1) return transport_->PlayMediaFile(file);
+  if (!file) return kNoFile;
+  return IsAmr(file) ? -1 : transport_->PlayCodedFile(file, bit_rate);
+}
+
+int32_t DeviceTests::StartTestPlayout(const char* file, int32_t bit_rate) {
+  if (!transport_) return -1;
+  if (const int32_t result = OpenFile(file, bit_rate); result != 0) return result;
+  if (playing_) return 0;
+  std::lock_guard<CriticalSectionWrapper> device_guard(shared_.device_lock());
+  AudioDeviceModule* device = shared_.device();
+  if (!device->Playing() &&
+      (Check(device->InitPlayout(), "StartTestPlayout() failed to initialize playout") != 0 ||
+       Check(device->StartPlayout(), "StartTestPlayout() failed to start playout") != 0)) {
+    return -1;
+  }
+  playing_ = true;
+  return 0;
+}
+
+int32_t DeviceTests::StopTestPlayout() {
+  if (transport_) transport_->StopFile();
+  if (!playing_) return 0;
+  playing_ = false;
+  std::lock_guard<CriticalSectionWrapper> device_guard(shared_.device_lock());
+  if (shared_.device()->StopPlayout() == 0) return 0;
+  shared_.statistics().SetLastError(kStopTestPlayoutFailed, kTraceError,
+                                    "StopPlayout() failed to stop playout");
+  return -1;
+}
+
+// The settings of the processing stay until the engine is initialised anew.
+int32_t DeviceTests::StartTestRecording(const char* file) {
+  if (!transport_ || transport_->StartRecording(file) != 0) return -1;
+  AudioProcessing* processing = shared_.near_end();
+  processing->noise_suppression()->Enable(true);
+  processing->gain_control()->Enable(true);
+  processing->exception_detection()->Enable(false);
+  processing->gain_control()->set_mode(GainControl::kAdaptiveAnalog);
+  return 0;
+}
+
+int32_t DeviceTests::StopTestRecording() {
+  if (!transport_) return -1;
+  transport_->StopRecording();
+  return 0;
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,140 @@
+// Whole calls over loudspeaker and microphone in one room: A must not hear itself come back from B.
+// The long ones run by hand: echo_call_test --gtest_also_run_disabled_tests
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "tools/recorded_speech.h"
+#include "two_engine_call.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr double kEchoLossDb = 6;  // a gain of 0.5
+
+// Stretches of the call, in seconds. A pauses for breath, which tells the engine what is quiet.
+struct Stretch {
+  double from, to;
+};
+const std::vector<Stretch> kATalks{{0.5, 4}, {4.4, 8.5}, {13.5, 18}};
+const std::vector<Stretch> kBTalks{{9.5, 12.5}, {13.5, 18}};
+constexpr Stretch kOnlyA{6, 8.5}, kOnlyB{10, 12.5}, kBoth{14, 17.5};
+constexpr double kShortCall = 19;
+
+std::vector<int16_t> Say(const std::string& language, const std::vector<Stretch>& stretches) {
+  const std::vector<int16_t> speech = RecordedSpeech(language, 60);
+  std::vector<int16_t> said;
+  for (const Stretch& stretch : stretches) {
+    said.resize(static_cast<size_t>(stretch.from * kCallRate));
+    const size_t count = static_cast<size_t>((stretch.to - stretch.from) * kCallRate);
+    const auto begin = speech.begin() + static_cast<ptrdiff_t>(said.size());
+    said.insert(said.end(), begin, begin + static_cast<ptrdiff_t>(count));
+  }
+  return said;
+}
+
+// Other stages than echo control stay off: they change levels, too.
+std::string Profile(const std::string& echo_control) {
+  return R"({"audioEngine": {"applicationMode": 1, "codec": "L16", "nsOn": false, "agcOn": false, )" +
+         echo_control + "}}";
+}
+
+double LevelDb(const std::vector<int16_t>& sound, Stretch stretch) {
+  const size_t begin = static_cast<size_t>(stretch.from * kCallRate);
+  const size_t end = std::min(sound.size(), static_cast<size_t>(stretch.to * kCallRate));
+  double sum = 0;
+  for (size_t i = begin; i < end; ++i) sum += static_cast<double>(sound[i]) * sound[i];
+  return begin < end ? 10 * std::log10(sum / static_cast<double>(end - begin) + 1) : -1;
+}
+
+// How much of what is heard is what was said, 0..1, at the delay that fits best.
+double Likeness(const std::vector<int16_t>& said, const std::vector<int16_t>& heard,
+                Stretch stretch) {
+  const size_t begin = static_cast<size_t>(stretch.from * kCallRate);
+  const size_t count = static_cast<size_t>((stretch.to - stretch.from) * kCallRate);
+  double best = 0;
+  for (size_t delay = 0; delay < kCallRate * 6 / 10; ++delay) {
+    if (begin + delay + count > heard.size() || begin + count > said.size()) break;
+    float product = 0, energy = 1, heard_energy = 1;
+    for (size_t i = begin; i < begin + count; i += 2) {
+      const float a = said[i], b = heard[i + delay];
+      product += a * b;
+      energy += a * a;
+      heard_energy += b * b;
+    }
+    best = std::max<double>(best, product / std::sqrt(energy) / std::sqrt(heard_energy));
+  }
+  return best;
+}
+
+using Rooms = std::vector<CallSide::Room>;
+
+std::unique_ptr<TwoEngineCall> Call(const std::string& echo_control, const Rooms& rooms) {
+  const CallSide a{.profile = Profile(R"("aecOn": true)"), .said = Say("it", kATalks), .rooms = {}};
+  const CallSide b{.profile = Profile(echo_control), .said = Say("fr", kBTalks), .rooms = rooms};
+  return std::make_unique<TwoEngineCall>(a, b, kShortCall);
+}
+
+TEST(EchoCallTest, TheOtherSideDoesNotComeBack) {
+  const struct {
+    const char* name;
+    const char* echo_control;
+    Rooms rooms;
+    bool states_loss;  // of a path that stays as it is
+  } kCases[] = {
+      {"as the device says", R"("aecOn": true)", {{0, 60, 0.5f}}, true},
+      {"later than the device says", R"("aecOn": true)", {{0, 200, 0.5f}}, true},
+      {"speaker moved", R"("aecOn": true)", {{0, 60, 0.5f}, {4, 65, 0.3f}}, false},
+  };
+  const std::unique_ptr<TwoEngineCall> plain = Call(R"("aecOn": false)", {{0, 60, 0.5f}});
+  std::vector<std::unique_ptr<TwoEngineCall>> calls;
+  for (const auto& c : kCases) calls.push_back(Call(c.echo_control, c.rooms));
+
+  const std::vector<int16_t> b_said = Say("fr", kBTalks);
+  const std::vector<int16_t>& plain_heard = plain->a().heard;
+  ASSERT_FALSE(plain_heard.empty()) << "no call";
+  const double plain_echo = LevelDb(plain_heard, kOnlyA);
+  const double plain_speech = LevelDb(plain_heard, kOnlyB);
+  ASSERT_GT(plain_echo, 50) << "there must be an echo to begin with";
+
+  for (size_t i = 0; i < calls.size(); ++i) {
+    SCOPED_TRACE(kCases[i].name);
+    const std::vector<int16_t>& heard = calls[i]->a().heard;
+    const double echo = LevelDb(heard, kOnlyA), speech = LevelDb(heard, kOnlyB);
+    const double likeness = Likeness(b_said, heard, kBoth);
+    EXPECT_LT(echo, plain_echo - 25);
+    EXPECT_NEAR(speech, plain_speech, 3);
+    EXPECT_GT(likeness, 0.4);
+
+    const CallExperience& b = calls[i]->b();
+    ASSERT_GE(b.echo_return_loss.size(), 9u);
+    const int32_t loss = b.echo_return_loss[8];
+    if (kCases[i].states_loss) {
+      EXPECT_NEAR(loss, kEchoLossDb - b.device_volumes_db, 3);
+    }
+    printf("%s: echo %.0f dB lower, speech %.1f dB, likeness %.2f, loss %d dB, offset %d ms\n",
+           kCases[i].name, plain_echo - echo, speech - plain_speech, likeness, loss,
+           b.echo_delay_offset[8]);
+  }
+}
+
+// The sound now takes 80 ms longer, more than the filter reaches back: the delay has to be found
+// anew, which is done every five seconds and has to be confirmed.
+TEST(EchoCallTest, DISABLED_FindsALongerWayInMidCall) {
+  const CallSide a{
+      .profile = Profile(R"("aecOn": true)"), .said = Say("it", {{0.5, 33}}), .rooms = {}};
+  const CallSide b{.profile = Profile(R"("aecOn": true)"),
+                   .said = {},
+                   .rooms = {{0, 60, 0.5f}, {10, 140, 0.5f}}};
+  TwoEngineCall call(a, b, 34);
+  EXPECT_LT(LevelDb(call.a().heard, {6, 10}), 40);
+  EXPECT_GT(LevelDb(call.a().heard, {10.5, 12}), 50);
+  EXPECT_LT(LevelDb(call.a().heard, {26, 33}), 40);
+}
+
+}  // namespace
+}  // namespace OrvanRTC
