@@ -154,7 +154,8 @@ TEST_F(GainCallTest, RaisesAQuietTalkerAndFollowsTheHandOnTheSlider) {
   EXPECT_LT(SliderLevel(), 200) << "not back to where it was";
   EXPECT_NE(gain_trace_.Lines().find("[agc] Mic volume was manually adjusted."), std::string::npos)
       << gain_trace_.Lines();
-  printf("%s slider %f heard %f\n", gain_trace_.Lines().c_str(), SliderLevel(), LevelDbfs(&heard[heard.size() - 3 * kRate], 3 * kRate));
+  printf("%s slider %f heard %f\n", gain_trace_.Lines().c_str(), SliderLevel(),
+         LevelDbfs(&heard[heard.size() - 3 * kRate], 3 * kRate));
 }
 
 }  // namespace

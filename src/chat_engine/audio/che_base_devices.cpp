@@ -133,6 +133,12 @@ int32_t ChEBaseImpl::InitADM(DeviceFailure* failure) {
   return 0;
 }
 
+// No device was there when one was to be selected; some may have come since.
+bool ChEBaseImpl::IsUnselected(int32_t (AudioDeviceModule::*get_id)(char*)) {
+  char id[kDeviceTextSize] = {};
+  return !ProfileUsesExternalAudioDevice() && ((device()->*get_id)(id) != 0 || !id[0]);
+}
+
 void ChEBaseImpl::PreparePlayoutDevice() {
   Warn(device()->SetPlayoutDevice(kDefaultCommunicationDevice), kDeviceModuleFailed,
        kTraceDebugInfo, "InitADM() failed to set the default output device");
@@ -281,6 +287,7 @@ int32_t ChEBaseImpl::StartPlayout() {
     if (!statistics().RequireInitialized("StartPlayout()")) return -1;
     if (playing_) return 0;
     if (!device()->Playing()) {
+      if (IsUnselected(&AudioDeviceModule::PlayoutDeviceId)) PreparePlayoutDevice();
       if ((failure.error = device()->InitPlayout()) != 0) {
         Note(kTraceError, "StartPlayout() failed to initialize playout");
         return -1;
@@ -331,6 +338,7 @@ int32_t ChEBaseImpl::StartSend() {
     Note(kTraceApiCall, "StartSend");
     if (!statistics().RequireInitialized("StartSend()")) return -1;
     if (device()->Recording()) return 0;
+    if (IsUnselected(&AudioDeviceModule::RecordingDeviceId)) PrepareRecordingDevice();
     if (const int32_t error = device()->InitRecording(); error != 0) {
       failure.error = error < 1 ? error : kRecordingStartFailedEvent;
       failure.device_code = error < 1 ? 0 : error;

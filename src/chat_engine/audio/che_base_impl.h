@@ -131,6 +131,7 @@ class ChEBaseImpl : public ChESharedData,
   };
 
   int32_t InitADM(DeviceFailure* failure);
+  bool IsUnselected(int32_t (AudioDeviceModule::*get_id)(char*));
   void PreparePlayoutDevice();
   void PrepareRecordingDevice();
   void ChooseChannels();

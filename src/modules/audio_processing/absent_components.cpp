@@ -44,27 +44,6 @@ std::unique_ptr<EchoControlMobileComponent> CreateEchoControlMobile(ProcessingCo
   return std::make_unique<AbsentEchoControlMobile>(context);
 }
 
-// --- bss -----------------------------------------------------------------------------------------
-
-namespace {
-class AbsentBlindSourceSeparation final : public Absent<BlindSourceSeparationComponent> {
- public:
-  using Absent::Absent;
-  int32_t set_level(int32_t) override { return 0; }
-  int32_t level() const override { return 1; }
-  bool target_absent() const override { return false; }
-  int32_t set_target_angle(float) override { return 0; }
-  int32_t set_microphone_spacing(float) override { return 0; }
-  int32_t set_doa_tracking(bool) override { return 0; }
-  int32_t ProcessCaptureAudio(AudioBuffer*) override { return 0; }
-};
-}  // namespace
-
-std::unique_ptr<BlindSourceSeparationComponent> CreateBlindSourceSeparation(
-    ProcessingContext* context) {
-  return std::make_unique<AbsentBlindSourceSeparation>(context);
-}
-
 // --- ed ------------------------------------------------------------------------------------------
 
 namespace {

@@ -23,7 +23,7 @@ Separation::Separation() {
 void Separation::Steer(float degrees, float spacing) {
   const float pi = std::numbers::pi_v<float>;
   const float turn =
-      std::cos(degrees * pi / 180) * 2 * pi * spacing * kBssRate / (kBssSize * kSpeedOfSound);
+      -std::cos(degrees * pi / 180) * 2 * pi * spacing * kBssRate / (kBssSize * kSpeedOfSound);
   for (int32_t i = 0; i < kBssBins; ++i) {
     const float phase = turn * static_cast<float>(i);
     steering_.Set(i, {std::cos(phase), std::sin(phase)});
@@ -54,18 +54,25 @@ void Separation::Learn(const BssSpectrum& mic0, const BssSpectrum& mic1, bool ta
 }
 
 void Separation::Project(const BssSpectrum& mic0, const BssSpectrum& mic1, BssSpectrum* out) {
+  float energy[kBssBins];
   for (int32_t i = 1; i <= kLastBin; ++i) {
     const BssComplex x0 = mic0[i];
     const BssComplex y0 = a00_[i] * x0 + a01_[i] * (mic1[i] - steering_[i] * x0);
     const BssComplex determinant = a00_[i] * a11_[i] - a01_[i] * a10_[i];
     const BssComplex projected =
         a11_[i] * determinant.Conjugate() * y0 * (1 / determinant.Energy());
-    // No louder than it came in. A matrix without an inverse lets the microphone through.
-    const float energy = projected.Energy(), most = x0.Energy();
-    const float scale = energy > most ? std::sqrt(most / energy) : 1;
-    const bool is_usable = energy <= 1e30f;  // false for NaN
-    out->Set(i,
-             {is_usable ? projected.re * scale : x0.re, is_usable ? projected.im * scale : x0.im});
+    energy[i] = projected.Energy();
+    const float most = x0.Energy();
+    out->Set(i, projected * (energy[i] > most ? std::sqrt(most / energy[i]) : 1));  // no louder
+  }
+  for (int32_t i = 1; i <= kLastBin; ++i) {
+    if (std::isfinite(energy[i])) continue;
+    // A matrix without an inverse: the microphone passes, and learning starts afresh.
+    out->Set(i, mic0[i]);
+    a00_.Set(i, {1, 0});
+    a01_.Set(i, {0, 0});
+    a10_.Set(i, {0, 0});
+    a11_.Set(i, {1, 0});
   }
 }
 

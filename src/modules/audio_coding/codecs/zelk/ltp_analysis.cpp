@@ -140,21 +140,16 @@ class Factors {
   int32_t inverse_Q48_[kTaps];
 };
 
-// Brings the error weights of a subframe to Q18, limited to 28 bits.
+// The error weights of a subframe relative to what it leaves unpredicted, limited to 28 bits.
 void ScaleWeights(const Regression& regression, int32_t remaining, int32_t weight_Q15, int n,
                   int32_t (&w_Q18)[kTaps][kTaps]) {
-  const int shift = regression.shift;
-  const int extra = std::min(shift, 2);
-  const int32_t denominator = std::max(
-      (SMULWB(remaining, weight_Q15) << (1 + extra)) + (SMULWB(n, 655) >> (shift - extra)), 1);
-  int32_t largest = 0;
-  for (const auto& row : regression.w) largest = std::max(largest, *std::max_element(row, row + 5));
-  const int64_t scale_Q26 = ((weight_Q15 << 16) / denominator) >> (shift - extra + 5);
-  const int limit_bits = 8 - shift + Clz32(static_cast<uint32_t>(largest)) - 4;
-  const int64_t limited_Q26 = std::min(scale_Q26, int64_t{1} << std::max(limit_bits, 0));
+  const int64_t noise_Q15 = 328 * n;  // a hundredth of a unit per sample
+  const int64_t total_Q15 = int64_t{remaining} * weight_Q15 + (noise_Q15 >> regression.shift) + 1;
   for (int i = 0; i < kTaps; ++i) {
     for (int j = 0; j < kTaps; ++j) {
-      w_Q18[i][j] = static_cast<int32_t>((regression.w[i][j] * limited_Q26 * (1 << shift)) >> 8);
+      const int64_t weighted_Q33 = int64_t{regression.w[i][j]} * weight_Q15 * (1 << 18);
+      w_Q18[i][j] =
+          static_cast<int32_t>(std::clamp<int64_t>(weighted_Q33 / total_Q15, -(1 << 28), 1 << 28));
     }
   }
 }

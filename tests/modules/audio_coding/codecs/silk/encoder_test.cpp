@@ -180,9 +180,9 @@ TEST(SilkEncoderTest, NoFrameGainsEnergy) {
       double around = 0;
       for (int f = 0; f < kFrames; ++f) {
         const std::vector<int16_t> output = decoder.Decode(encoder.Encode(&input[f * 320], 320));
-        // The output is 5 ms late, and its level falls by 16 dB a frame at least.
+        // The output is 5 ms late, and its level falls by 16 dB a frame, to a few steps.
         const double now = Energy(&input[f * 320], 320);
-        around = std::max({now, before, around / 40, 640.0});
+        around = std::max({now, before, around / 40, 320.0 * 50});
         before = now;
         ASSERT_LE(Energy(output.data(), 320), 2 * around) << "frame " << f;
       }

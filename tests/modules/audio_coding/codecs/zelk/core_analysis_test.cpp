@@ -38,7 +38,8 @@ TEST(ZelkCoreAnalysisTest, ShortTermPredictionIsAsGoodAsInFloatingPoint) {
   for (int order : {8, 10, 16}) {
     for (int divisor : {1, 30}) {
       const int length = kSubframe + order;
-      double difference_dB = 0;
+      double exact_dB = 0;
+      double integer_dB = 0;
       int frames = 0;
       for (size_t at = kFrame; at + 2 * kFrame < speech.size(); at += kFrame, ++frames) {
         std::vector<int16_t> x(speech.begin() + at, speech.begin() + at + 4 * length);
@@ -50,11 +51,12 @@ TEST(ZelkCoreAnalysisTest, ShortTermPredictionIsAsGoodAsInFloatingPoint) {
         ZelkBurg(a_Q16, x.data(), length, 4, order);
         std::vector<double> integer(a_Q16, a_Q16 + order);
         for (double& value : integer) value /= 65536;
-        difference_dB += GainDb(x.data(), length, order, std::vector<double>(a, a + order)) -
-                         GainDb(x.data(), length, order, integer);
+        exact_dB += GainDb(x.data(), length, order, std::vector<double>(a, a + order));
+        integer_dB += GainDb(x.data(), length, order, integer);
       }
-      printf("order %d /%d: %.4f\n", order, divisor, difference_dB / frames);
-      EXPECT_NEAR(0, difference_dB / frames, 0.1) << order << ", level 1 / " << divisor;
+      EXPECT_GT(exact_dB / frames, 10);
+      EXPECT_NEAR(exact_dB / frames, integer_dB / frames, 0.1)
+          << "order " << order << ", level 1 / " << divisor;
     }
   }
 }
@@ -94,8 +96,46 @@ TEST(ZelkCoreAnalysisTest, LongTermPredictionIsAsGoodAsInFloatingPoint) {
     integer_dB += ZelkEnc_FindLtp(b_Q14, w_Q18, x, lags, weights_Q15, kSubframe) / 128.0;
     ++frames;
   }
-  printf("ltp %.4f %.4f\n", exact_dB / frames, integer_dB / frames);
+  EXPECT_GT(exact_dB / frames, 5);
   EXPECT_NEAR(exact_dB / frames, integer_dB / frames, 0.1);
+}
+
+// Loud sums lose their lowest bits on the way; the results must not show it.
+TEST(ZelkCoreAnalysisTest, LoudFramesAreAnalysedLikeQuietOnes) {
+  std::vector<int16_t> quiet(3 * kFrame);
+  std::vector<int16_t> loud(3 * kFrame);
+  uint32_t random = 1;
+  for (int i = 0; i < 3 * kFrame; ++i) {
+    random = random * 1664525 + 1013904223;
+    const int pulse = i % 100 < 40 ? 1200 : 100;
+    quiet[i] = static_cast<int16_t>(pulse + static_cast<int>(random >> 22) - 512);
+    loud[i] = static_cast<int16_t>(16 * quiet[i]);
+  }
+  const int32_t lags[4] = {100, 100, 100, 100};
+  const int32_t weights_Q15[4] = {2048, 2048, 2048, 2048};
+  ZelkLtpFilters b[2];
+  ZelkLtpWeights w[2];
+  ZelkEnc_FindLtp(b[0], w[0], &quiet[2 * kFrame], lags, weights_Q15, kSubframe);
+  ZelkEnc_FindLtp(b[1], w[1], &loud[2 * kFrame], lags, weights_Q15, kSubframe);
+  for (int k = 0; k < 4; ++k) {
+    EXPECT_NEAR(b[0][k][2], b[1][k][2], 100);
+    EXPECT_NEAR(w[0][k][2][2], w[1][k][2][2], 0.05 * w[0][k][2][2]);
+  }
+
+  auto state = std::make_unique<ZelkCoreEncoderState>();
+  ZelkEncoderControl settings{};
+  ZelkEnc_Init(state.get(), &settings);
+  ASSERT_EQ(kSilkEncOk, (state->api_Hz = 16000, state->max_internal_kHz = 16,
+                         ZelkEnc_Control(state.get(), 20, 16000, 0, 0, 2, 1)));
+  int32_t sparseness[2];
+  for (int i = 0; i < 2; ++i) {
+    ZelkFrameControl control{};
+    control.signal_type = kSilkUnvoiced;
+    const int16_t* const residual = i == 0 ? quiet.data() : loud.data();
+    ZelkEnc_NoiseShapeAnalysis(state.get(), &control, residual, &quiet[kFrame]);
+    sparseness[i] = control.sparseness_Q8;
+  }
+  EXPECT_NEAR(sparseness[0], sparseness[1], 2);
 }
 
 }  // namespace

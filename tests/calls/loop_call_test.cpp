@@ -1,0 +1,146 @@
+// One engine that talks to itself: packets, sound, mute, frames per packet, starts without end.
+#include <gtest/gtest.h>
+#include <malloc.h>
+
+#include <cmath>
+#include <filesystem>
+
+#include "loop_host.h"
+#include "platform/sim_audio.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr char kLoopProfile[] =
+    R"({"audioEngine":{"applicationMode":1,"codec":"L16","useAudioExternalDevice":true,
+        "audioSampleRate":16000,"aecOn":false,"nsOn":false,"agcOn":false}})";
+
+// The shift at which most blocks of 10 ms are heard as they were said, and their share.
+double ShareOfEqualBlocks(const std::vector<int16_t>& said, const std::vector<int16_t>& heard) {
+  int best = 0, blocks = 0;
+  for (size_t shift = 0; shift < 8000; ++shift) {
+    int equal = 0, all = 0;
+    for (size_t i = 0; i + 160 + shift < std::min(said.size(), heard.size()); i += 160) {
+      // Silence is equal anywhere.
+      if (said[i + 80] > -200 && said[i + 80] < 200) continue;
+      ++all;
+      equal += std::equal(&said[i], &said[i] + 160, &heard[i + shift]);
+    }
+    if (equal > best) {
+      best = equal;
+      blocks = all;
+    }
+  }
+  return blocks ? static_cast<double>(best) / blocks : 0;
+}
+
+TEST(LoopCall, CarriesItsSoundBitByBit) {
+  LoopHost host(kLoopProfile);
+  ASSERT_EQ(host.engine->InitAudio(&host), 0);
+  ASSERT_EQ(host.engine->GetAudioFacade()->setCodec(1), 0);
+  ASSERT_TRUE(host.Begin());
+  Sleep(4000);
+  ChatEngineStats stats;
+  host.engine->GetStatistics(&stats);
+  host.End();
+
+  const std::vector<SentPacket> sent = host.TakeSent();
+  EXPECT_NEAR(sent.size(), 400, 5);
+  for (size_t i = 0; i < sent.size(); ++i) {
+    const SentPacket& packet = sent[i];
+    ASSERT_EQ(packet.data.size(), 323u);
+    ASSERT_EQ(packet.data[2], 0x10);
+    ASSERT_EQ(packet.payload_type, 108);
+    ASSERT_EQ(packet.kind, 1);
+    if (i == 0) continue;
+    ASSERT_EQ(packet.timestamp, sent[i - 1].timestamp + 160);
+    ASSERT_EQ(packet.sequence_number, static_cast<uint16_t>(sent[i - 1].sequence_number + 1));
+  }
+  EXPECT_EQ(host.last_uid, 2u);
+  EXPECT_GT(ShareOfEqualBlocks(host.said, host.heard), 0.5);
+  EXPECT_NEAR(stats.sent_packets, 400, 6);
+  EXPECT_NEAR(stats.received_packets, 400, 6);
+  EXPECT_EQ(stats.recorded_blocks, 0) << "nothing passes the processing";
+}
+
+TEST(LoopCall, SendsSilkByDefaultAndRepeatsFrames) {
+  LoopHost host(R"({"audioEngine":{"useAudioExternalDevice":true,"audioSampleRate":16000}})");
+  ASSERT_EQ(host.engine->InitAudio(&host), 0);
+  int received = 0;
+  ASSERT_TRUE(host.Begin([&received](const SentPacket&) { return ++received % 3 == 0; }));
+  Sleep(500);
+  for (const SentPacket& packet : host.TakeSent()) {
+    ASSERT_EQ(packet.payload_type, 83);
+    ASSERT_EQ(packet.data[2], 0x10);
+  }
+  EXPECT_EQ(host.engine->setIntParameter("che.audio.frame.number", 3), 0);
+  EXPECT_EQ(host.engine->setIntParameter("che.audio.interleave.number", 2), 0);
+  Sleep(200);
+  host.TakeSent();
+  Sleep(2000);
+  const std::vector<SentPacket> sent = host.TakeSent();
+  host.End();
+  EXPECT_NEAR(sent.size(), 100, 3) << "one new frame each 20 ms";
+  for (size_t i = 1; i < sent.size(); ++i) {
+    ASSERT_EQ(sent[i].data[2], 0x32);
+    ASSERT_EQ(sent[i].timestamp, sent[i - 1].timestamp + 320);
+  }
+}
+
+TEST(LoopCall, MutesAndGoesOnWithTheNextNumber) {
+  LoopHost host(kLoopProfile);
+  ASSERT_EQ(host.engine->InitAudio(&host), 0);
+  ASSERT_TRUE(host.Begin());
+  Sleep(200);
+  host.engine->setBoolParameter("che.audio.mute_me", true);
+  Sleep(30);
+  const std::vector<SentPacket> before = host.TakeSent();
+  Sleep(200);
+  EXPECT_TRUE(host.TakeSent().empty());
+  EXPECT_EQ(host.engine->setBoolParameter("che.audio.restart", true), 0);
+  Sleep(200);
+  EXPECT_TRUE(host.TakeSent().empty()) << "still muted after a restart";
+  host.engine->setBoolParameter("che.audio.mute_me", false);
+  Sleep(200);
+  const std::vector<SentPacket> after = host.TakeSent();
+  ASSERT_FALSE(before.empty() || after.empty());
+  EXPECT_EQ(after.front().sequence_number, before.back().sequence_number + 1);
+}
+
+TEST(LoopCall, StartsOnceThereAreDevices) {
+  SimAudio_SetState("sim-speakers", SIM_UNPLUGGED);
+  SimAudio_SetState("sim-microphone", SIM_UNPLUGGED);
+  {
+    LoopHost host(R"({"audioEngine":{"applicationMode":1,"codec":"L16"}})");
+    host.engine->InitAudio(&host);
+    EXPECT_FALSE(host.Begin());
+    EXPECT_FALSE(host.engine->IsInCall());
+    SimAudio_SetState("sim-speakers", SIM_ACTIVE);
+    SimAudio_SetState("sim-microphone", SIM_ACTIVE);
+    EXPECT_TRUE(host.Begin());
+    Sleep(500);
+    EXPECT_GT(host.TakeSent().size(), 20u);
+  }
+  EXPECT_EQ(SimAudio_Reset(), 0) << "a stream or a listener was left open";
+}
+
+TEST(LoopCall, EndsWhereItBegan) {
+  const auto round = [] {
+    LoopHost host(kLoopProfile);
+    ASSERT_EQ(host.engine->InitAudio(&host), 0);
+    ASSERT_TRUE(host.Begin());
+    Sleep(60);
+  };
+  const auto threads = [] {
+    return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
+  };
+  for (int i = 0; i < 3; ++i) round();
+  const size_t memory = mallinfo2().uordblks;
+  const auto threads_before = threads();
+  for (int i = 0; i < 20; ++i) round();
+  EXPECT_EQ(threads(), threads_before);
+  EXPECT_LT(mallinfo2().uordblks, memory + 200000) << "grown in 20 calls";
+}
+
+}  // namespace
+}  // namespace OrvanRTC
