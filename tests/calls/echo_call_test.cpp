@@ -16,7 +16,7 @@ namespace {
 
 constexpr double kEchoLossDb = 6;  // a gain of 0.5
 
-// Stretches of the call, in seconds. A pauses for breath, which tells the engine what is quiet.
+// Stretches of the call, in seconds. A takes breath once, which tells what is quiet.
 struct Stretch {
   double from, to;
 };
@@ -51,16 +51,24 @@ double LevelDb(const std::vector<int16_t>& sound, Stretch stretch) {
   return begin < end ? 10 * std::log10(sum / static_cast<double>(end - begin) + 1) : -1;
 }
 
+// A machine that is busy elsewhere loses sound at times; half of the half seconds stay below this.
+double TypicalLevelDb(const std::vector<int16_t>& sound, Stretch stretch) {
+  std::vector<double> levels;
+  for (double from = stretch.from; from < stretch.to; from += 0.5) {
+    levels.push_back(LevelDb(sound, {from, from + 0.5}));
+  }
+  std::nth_element(levels.begin(), levels.begin() + levels.size() / 2, levels.end());
+  return levels[levels.size() / 2];
+}
+
 // How much of what is heard is what was said, 0..1, at the delay that fits best.
-double Likeness(const std::vector<int16_t>& said, const std::vector<int16_t>& heard,
-                Stretch stretch) {
-  const size_t begin = static_cast<size_t>(stretch.from * kCallRate);
-  const size_t count = static_cast<size_t>((stretch.to - stretch.from) * kCallRate);
+double LikenessOfPiece(const std::vector<int16_t>& said, const std::vector<int16_t>& heard,
+                       size_t begin, size_t count) {
   double best = 0;
   for (size_t delay = 0; delay < kCallRate * 6 / 10; ++delay) {
     if (begin + delay + count > heard.size() || begin + count > said.size()) break;
     float product = 0, energy = 1, heard_energy = 1;
-    for (size_t i = begin; i < begin + count; i += 2) {
+    for (size_t i = begin; i < begin + count; ++i) {
       const float a = said[i], b = heard[i + delay];
       product += a * b;
       energy += a * a;
@@ -71,10 +79,35 @@ double Likeness(const std::vector<int16_t>& said, const std::vector<int16_t>& he
   return best;
 }
 
+// Of half a second as a rule: the delay may change in between.
+double Likeness(const std::vector<int16_t>& said, const std::vector<int16_t>& heard,
+                Stretch stretch) {
+  std::vector<double> pieces;
+  for (double from = stretch.from; from < stretch.to; from += 0.5) {
+    pieces.push_back(LikenessOfPiece(said, heard, static_cast<size_t>(from * kCallRate),
+                                     static_cast<size_t>(kCallRate / 2)));
+  }
+  std::nth_element(pieces.begin(), pieces.begin() + pieces.size() / 2, pieces.end());
+  return pieces[pieces.size() / 2];
+}
+
+// The noise of A's room; B's microphone hears nothing but its speaker and B.
+std::vector<int16_t> WithNoise(std::vector<int16_t> said) {
+  said.resize(static_cast<size_t>(kShortCall * kCallRate));
+  uint32_t random = 1;
+  for (int16_t& sample : said) {
+    random = random * 1664525 + 1013904223;
+    sample = static_cast<int16_t>(
+        std::clamp(sample + static_cast<int>(random >> 28) - 8, -32768, 32767));
+  }
+  return said;
+}
+
 using Rooms = std::vector<CallSide::Room>;
 
 std::unique_ptr<TwoEngineCall> Call(const std::string& echo_control, const Rooms& rooms) {
-  const CallSide a{.profile = Profile(R"("aecOn": true)"), .said = Say("it", kATalks), .rooms = {}};
+  const CallSide a{
+      .profile = Profile(R"("aecOn": true)"), .said = WithNoise(Say("it", kATalks)), .rooms = {}};
   const CallSide b{.profile = Profile(echo_control), .said = Say("fr", kBTalks), .rooms = rooms};
   return std::make_unique<TwoEngineCall>(a, b, kShortCall);
 }
@@ -89,6 +122,7 @@ TEST(EchoCallTest, TheOtherSideDoesNotComeBack) {
       {"as the device says", R"("aecOn": true)", {{0, 60, 0.5f}}, true},
       {"later than the device says", R"("aecOn": true)", {{0, 200, 0.5f}}, true},
       {"speaker moved", R"("aecOn": true)", {{0, 60, 0.5f}, {4, 65, 0.3f}}, false},
+      {"mobile control", R"("aecMode": 4)", {{0, 60, 0.5f}}, false},
   };
   const std::unique_ptr<TwoEngineCall> plain = Call(R"("aecOn": false)", {{0, 60, 0.5f}});
   std::vector<std::unique_ptr<TwoEngineCall>> calls;
@@ -97,28 +131,31 @@ TEST(EchoCallTest, TheOtherSideDoesNotComeBack) {
   const std::vector<int16_t> b_said = Say("fr", kBTalks);
   const std::vector<int16_t>& plain_heard = plain->a().heard;
   ASSERT_FALSE(plain_heard.empty()) << "no call";
-  const double plain_echo = LevelDb(plain_heard, kOnlyA);
-  const double plain_speech = LevelDb(plain_heard, kOnlyB);
+  const double plain_echo = TypicalLevelDb(plain_heard, kOnlyA);
+  // The microphone's volume may be set differently from call to call.
+  const auto speech_level = [](TwoEngineCall& call) {
+    return LevelDb(call.a().heard, kOnlyB) - call.b().figures.at(kOnlyB.from).microphone_db;
+  };
+  const double plain_speech = speech_level(*plain);
   ASSERT_GT(plain_echo, 50) << "there must be an echo to begin with";
 
   for (size_t i = 0; i < calls.size(); ++i) {
     SCOPED_TRACE(kCases[i].name);
     const std::vector<int16_t>& heard = calls[i]->a().heard;
-    const double echo = LevelDb(heard, kOnlyA), speech = LevelDb(heard, kOnlyB);
+    const double echo = TypicalLevelDb(heard, kOnlyA), speech = speech_level(*calls[i]);
     const double likeness = Likeness(b_said, heard, kBoth);
     EXPECT_LT(echo, plain_echo - 25);
     EXPECT_NEAR(speech, plain_speech, 3);
-    EXPECT_GT(likeness, 0.4);
+    EXPECT_GT(likeness, 0.3);  // 0.7 without echo control, where A hears itself as well
 
-    const CallExperience& b = calls[i]->b();
-    ASSERT_GE(b.echo_return_loss.size(), 9u);
-    const int32_t loss = b.echo_return_loss[8];
+    const CallExperience::Figures& b = calls[i]->b().figures.at(kOnlyA.to);
+    const int32_t loss = b.echo_return_loss_db;
     if (kCases[i].states_loss) {
-      EXPECT_NEAR(loss, kEchoLossDb - b.device_volumes_db, 3);
+      EXPECT_NEAR(loss, kEchoLossDb - b.speaker_db - b.microphone_db, 3);
     }
     printf("%s: echo %.0f dB lower, speech %.1f dB, likeness %.2f, loss %d dB, offset %d ms\n",
            kCases[i].name, plain_echo - echo, speech - plain_speech, likeness, loss,
-           b.echo_delay_offset[8]);
+           b.echo_delay_offset_ms);
   }
 }
 

@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <filesystem>
+#include <unordered_set>
 
 #include "loop_host.h"
 #include "platform/sim_audio.h"
@@ -15,23 +16,34 @@ constexpr char kLoopProfile[] =
     R"({"audioEngine":{"applicationMode":1,"codec":"L16","useAudioExternalDevice":true,
         "audioSampleRate":16000,"aecOn":false,"nsOn":false,"agcOn":false}})";
 
-// The shift at which most blocks of 10 ms are heard as they were said, and their share.
-double ShareOfEqualBlocks(const std::vector<int16_t>& said, const std::vector<int16_t>& heard) {
-  int best = 0, blocks = 0;
-  for (size_t shift = 0; shift < 8000; ++shift) {
-    int equal = 0, all = 0;
-    for (size_t i = 0; i + 160 + shift < std::min(said.size(), heard.size()); i += 160) {
-      // Silence is equal anywhere.
-      if (said[i + 80] > -200 && said[i + 80] < 200) continue;
-      ++all;
-      equal += std::equal(&said[i], &said[i] + 160, &heard[i + shift]);
-    }
-    if (equal > best) {
-      best = equal;
-      blocks = all;
-    }
+constexpr size_t kBlock = 160;
+
+// One number for the samples from every position on; equal blocks have equal numbers.
+std::vector<uint64_t> HashBlocks(const std::vector<int16_t>& samples) {
+  constexpr uint64_t kFactor = 0x9E3779B97F4A7C15;
+  uint64_t leaving = 1, hash = 0;
+  for (size_t i = 0; i < kBlock; ++i) leaving *= kFactor;
+  std::vector<uint64_t> hashes;
+  for (size_t i = 0; i < samples.size(); ++i) {
+    hash = hash * kFactor + static_cast<uint16_t>(samples[i]);
+    if (i >= kBlock) hash -= leaving * static_cast<uint16_t>(samples[i - kBlock]);
+    if (i + 1 >= kBlock) hashes.push_back(hash);
   }
-  return blocks ? static_cast<double>(best) / blocks : 0;
+  return hashes;
+}
+
+// The share of spoken blocks that are heard somewhere, sample by sample. Where the delay changes,
+// speech is stretched, and some are not.
+double ShareOfEqualBlocks(const std::vector<int16_t>& said, const std::vector<int16_t>& heard) {
+  const std::vector<uint64_t> said_hashes = HashBlocks(said), all_heard = HashBlocks(heard);
+  const std::unordered_set<uint64_t> heard_hashes(all_heard.begin(), all_heard.end());
+  int equal = 0, all = 0;
+  for (size_t i = 0; i < said_hashes.size(); i += kBlock) {
+    if (std::abs(said[i + kBlock / 2]) < 200) continue;  // silence is equal anywhere
+    ++all;
+    equal += heard_hashes.count(said_hashes[i]) > 0;
+  }
+  return all ? static_cast<double>(equal) / all : 0;
 }
 
 TEST(LoopCall, CarriesItsSoundBitByBit) {

@@ -95,14 +95,13 @@ CallExperience TakePart(const CallSide& side, double seconds, OrvanRTC::ChatEngi
     }
     const int read = SimAudio_ReadSpeaker(kSpeaker, samples, 10 * kBlock, 20);
     if (read > 0) experience.heard.insert(experience.heard.end(), samples, samples + read);
-    if (now >= static_cast<double>(experience.echo_return_loss.size() + 1)) {
+    if (now >= static_cast<double>(experience.figures.size() + 1)) {
       OrvanRTC::ChatEngineStats stats;
       engine->GetStatistics(&stats);
-      experience.echo_return_loss.push_back(stats.echo_return_loss_db);
-      experience.echo_delay_offset.push_back(stats.echo_delay_offset_ms);
+      experience.figures.push_back({SimAudio_Volume(kSpeaker), SimAudio_Volume(kMicrophone),
+                                    stats.echo_return_loss_db, stats.echo_delay_offset_ms});
     }
   }
-  experience.device_volumes_db = SimAudio_Volume(kMicrophone) + SimAudio_Volume(kSpeaker);
   return experience;
 }
 
@@ -165,9 +164,7 @@ TwoEngineCall::TwoEngineCall(const CallSide& a, const CallSide& b, double second
       close(sockets[1 - i]);
       const CallExperience experience = RunSide(*sides[i], seconds, sockets[i]);
       Tell(ends[1], experience.heard);
-      Tell(ends[1], experience.echo_return_loss);
-      Tell(ends[1], experience.echo_delay_offset);
-      Tell(ends[1], std::vector<float>{experience.device_volumes_db});
+      Tell(ends[1], experience.figures);
       _exit(0);
     }
     close(ends[1]);
@@ -185,12 +182,8 @@ TwoEngineCall::~TwoEngineCall() {
 const CallExperience& TwoEngineCall::Finish(int side) {
   CallExperience* experience = &experiences_[side];
   if (reports_[side] < 0) return *experience;
-  std::vector<float> volumes{0};
   Learn(reports_[side], &experience->heard);
-  Learn(reports_[side], &experience->echo_return_loss);
-  Learn(reports_[side], &experience->echo_delay_offset);
-  Learn(reports_[side], &volumes);
-  if (!volumes.empty()) experience->device_volumes_db = volumes[0];
+  Learn(reports_[side], &experience->figures);
   close(reports_[side]);
   reports_[side] = -1;
   waitpid(processes_[side], nullptr, 0);

@@ -27,10 +27,14 @@ struct CallSide {
 
 // What one side lived through, in seconds since its devices started.
 struct CallExperience {
-  std::vector<int16_t> heard;              // at the speaker, 16 kHz
-  std::vector<int32_t> echo_return_loss;   // once a second, as the engine states it; dB
-  std::vector<int32_t> echo_delay_offset;  // ms
-  float device_volumes_db = 0;             // speaker and microphone together, at the end
+  std::vector<int16_t> heard;  // at the speaker, 16 kHz
+
+  struct Figures {
+    float speaker_db, microphone_db;  // volumes of the devices
+    int32_t echo_return_loss_db;      // as the engine states it
+    int32_t echo_delay_offset_ms;
+  };
+  std::vector<Figures> figures;  // once a second; the first is of second 1
 };
 
 class TwoEngineCall {

@@ -163,7 +163,8 @@ bool Report(const std::string& title, const Figures& figures, const Limits& limi
   line("frames above 2 dB", 100 * figures.outliers, "%", figures.outliers <= limits.outliers);
   line("pitch prediction gain, unquantised", figures.best_pitch_gain_dB, "dB", true);
   line("pitch prediction gain", figures.pitch_gain_dB, "dB",
-       figures.pitch_gain_dB >= limits.pitch_gain_share * figures.best_pitch_gain_dB);
+       std::lround(100 * figures.pitch_gain_dB / figures.best_pitch_gain_dB) >=
+           limits.pitch_gain_percent);
   line("segmental SNR", figures.snr_dB, "dB", figures.snr_dB >= limits.snr_dB);
   return all_good;
 }

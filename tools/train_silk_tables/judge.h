@@ -21,7 +21,9 @@ struct Figures {
 
 struct Limits {
   double least_bytes, most_bytes;
-  double distortion_dB, outliers, pitch_gain_share, snr_dB;
+  double distortion_dB, outliers;
+  int pitch_gain_percent;  // of the unquantised taps' gain
+  double snr_dB;
 };
 
 Figures Judge(const SilkTables& tables, const std::vector<Speech>& minutes, RunSettings settings);

@@ -128,10 +128,10 @@ bool JudgeAndReport(const SilkTables& tables, const std::string& language) {
   const std::vector<Speech> minutes = LoadMinutes({language});
   const bool wideband_good =
       Report("16 kHz, 16000 bit/s, voice " + language, Judge(tables, minutes, {16, 16000}),
-             {33, 41, 1.7, 0.20, 0.9, 15.5});
+             {33, 41, 1.7, 0.20, 90, 15.5});
   const bool narrowband_good =
       Report("8 kHz, 8000 bit/s, voice " + language, Judge(tables, minutes, {8, 8000}),
-             {17, 21, 1.7, 0.20, 0.9, 12.5});
+             {17, 21, 1.7, 0.20, 90, 12.5});
   return wideband_good && narrowband_good;
 }
 

@@ -1,7 +1,6 @@
 #include "tools/train_silk_tables/speech_run.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <memory>
 
 #include "modules/audio_coding/codecs/silk/silk_encoder.h"
@@ -16,8 +15,6 @@ std::vector<Speech> LoadMinutes(const std::vector<std::string>& languages) {
     const std::vector<std::string> more = RecordingPaths(language);
     paths.insert(paths.end(), more.begin(), more.end());
   }
-  // One of the packages holds an empty file.
-  std::erase_if(paths, [](const std::string& path) { return std::filesystem::is_empty(path); });
   std::vector<Speech> recordings(paths.size());
   RunJobs(static_cast<int>(paths.size()), [&](int i) { recordings[i] = ReadRecording(paths[i]); });
 

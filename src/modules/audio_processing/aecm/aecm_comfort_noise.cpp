@@ -13,7 +13,7 @@ namespace {
 constexpr int kQuickBlocks = 100;  // in which the level falls quickly
 constexpr int kQuickShift = 6, kSlowShift = 9;
 constexpr int kSmallStepBlocks = 5;
-constexpr int kLoudestBin = 30;
+constexpr int kFirstFlatBin = 31;
 
 struct Phase {
   int16_t cosine, sine;  // Q13
@@ -33,10 +33,10 @@ int16_t AddSaturated(int16_t a, int32_t b) { return SaturateToInt16(int64_t{a} +
 
 }  // namespace
 
-// Pink at first.
+// Pink at first, and flat further up.
 AecmComfortNoise::AecmComfortNoise() {
   for (int i = 0; i < kAecmBins; ++i) {
-    const int slope = kAecmBins - std::min(i, kLoudestBin);
+    const int slope = kAecmBins - std::min(i, kFirstFlatBin);
     level_[i] = (slope * slope) << 8;
   }
 }

@@ -9,7 +9,7 @@ namespace {
 constexpr int kFirstSpeechBin = 4, kLastSpeechBin = 24;
 constexpr int kSpeechBins = kLastSpeechBin - kFirstSpeechBin + 1;
 constexpr int kPreferredBins = 12;
-constexpr int kSuppressionBins = 40;    // for the figure given out
+constexpr int kSuppressionBins = 40;      // for the figure given out
 constexpr float kTargetSuppression = -9;  // natural logarithm
 constexpr float kMinOverdrive = 1;
 constexpr float kMinFarPower = 0.00366211f;
@@ -19,9 +19,7 @@ constexpr float kFloor = 1e-12f;
 constexpr int kMaxLatchBlocks = 625;
 constexpr int kQuietFar = 1800;
 
-float ScaleOf(const FixedSpectrum& spectrum) {
-  return 1 / static_cast<float>(1 << spectrum.q);
-}
+float ScaleOf(const FixedSpectrum& spectrum) { return 1 / static_cast<float>(1 << spectrum.q); }
 
 float Smooth(float old, float in) { return 0.9f * old + 0.1f * in + kFloor; }
 

@@ -55,7 +55,7 @@ class AecmGains {
   void MeasureRemainder(const FixedSpectrum& near, const AecmDetector& detector,
                         const float gains[kAecmBins]);
 
-  const int rate_factor_;
+  int rate_factor_;
   Overdrive overdrive_;
   float low_band_level_ = 0;
   AecmRemainder remainder_;

@@ -32,8 +32,8 @@ void FixedTransform::ToFrequency(const int16_t span[kAecmSpan], FixedSpectrum* s
   int16_t time[kAecmSpan], bins[kAecmSpan + 2];
   for (int i = 0; i < kAecmBlock; ++i) {
     time[i] = static_cast<int16_t>((span[i] * (1 << q) * kWindow[i]) >> 14);
-    time[kAecmBlock + i] = static_cast<int16_t>(
-        (span[kAecmBlock + i] * (1 << q) * kWindow[kAecmBlock - i]) >> 14);
+    time[kAecmBlock + i] =
+        static_cast<int16_t>((span[kAecmBlock + i] * (1 << q) * kWindow[kAecmBlock - i]) >> 14);
   }
   SplRealFftForward(fft_.get(), time, bins);
 

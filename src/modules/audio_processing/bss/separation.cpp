@@ -23,7 +23,7 @@ Separation::Separation() {
 void Separation::Steer(float degrees, float spacing) {
   const float pi = std::numbers::pi_v<float>;
   const float turn =
-      -std::cos(degrees * pi / 180) * 2 * pi * spacing * kBssRate / (kBssSize * kSpeedOfSound);
+      std::cos(degrees * pi / 180) * 2 * pi * spacing * kBssRate / (kBssSize * kSpeedOfSound);
   for (int32_t i = 0; i < kBssBins; ++i) {
     const float phase = turn * static_cast<float>(i);
     steering_.Set(i, {std::cos(phase), std::sin(phase)});

@@ -122,17 +122,17 @@ TEST_F(AgcManagerTest, SplitsTheErrorBetweenCompressorAndMicrophone) {
   } kSteps[] = {
       {5, 7, 128},    // already there
       {15, 12, 128},  // half way from 7 to 17
-      {30, 18, 154},  // 25 dB at most, 7 from the microphone
-      {23, 21, 154},  // half way
-      {23, 23, 154},  //
-      {23, 24, 154},  //
-      {23, 25, 154},  // the last step is taken whole
-      {-5, 14, 143},  // 2 dB at least, 3 fewer from the microphone
-      {-40, 8, 75},   // at most 15 dB at once
-      {0, 5, 75},     //
-      {0, 4, 75},     //
-      {0, 3, 75},     //
-      {0, 2, 75},     //
+      {30, 18, 152},  // 25 dB at most, 7 from the microphone
+      {23, 21, 152},  // half way
+      {23, 23, 152},  //
+      {23, 24, 152},  //
+      {23, 25, 152},  // the last step is taken whole
+      {-5, 14, 137},  // 2 dB at least, 3 fewer from the microphone
+      {-40, 8, 88},   // at most 15 dB at once
+      {0, 5, 88},     //
+      {0, 4, 88},     //
+      {0, 3, 88},     //
+      {0, 2, 88},     //
   };
   Start(128);
   for (const auto& step : kSteps) {
@@ -175,7 +175,7 @@ TEST_F(AgcManagerTest, FollowsTheHandOnTheSlider) {
   Start(128);
   volume_->SetMicVolume(128 + 25);
   TellError(30);
-  EXPECT_EQ(level(), 154) << "a device may round";
+  EXPECT_EQ(level(), 152) << "a device may round";
   const int resets = agc_->resets;
   volume_->SetMicVolume(100);
   TellError(30);

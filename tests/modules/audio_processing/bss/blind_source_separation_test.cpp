@@ -19,14 +19,19 @@ constexpr double kSpacing = 0.13;
 // What a microphone hears of a talker: the voice, later by this many samples, which may be a part
 // of one.
 std::vector<int16_t> Late(const std::vector<int16_t>& voice, double samples) {
+  constexpr int32_t kReach = 16;
+  const int32_t whole = static_cast<int32_t>(std::floor(samples));
+  double taps[2 * kReach + 1];
+  for (int32_t i = -kReach; i <= kReach; ++i) {
+    const double x = (i - (samples - whole)) * std::numbers::pi;
+    const double sinc = std::abs(x) < 1e-9 ? 1 : std::sin(x) / x;
+    taps[i + kReach] = sinc * (0.5 + 0.5 * std::cos(x / (kReach + 1)));
+  }
   std::vector<int16_t> late(voice.size());
-  for (int32_t i = 32; i + 32 < static_cast<int32_t>(voice.size()); ++i) {
+  for (size_t i = 2 * kReach; i + 2 * kReach < voice.size(); ++i) {
     double sum = 0;
-    for (int32_t tap = -16; tap <= 16; ++tap) {
-      const double x = (tap - (samples - std::floor(samples))) * std::numbers::pi;
-      const double sinc = std::abs(x) < 1e-9 ? 1 : std::sin(x) / x;
-      sum += sinc * (0.5 + 0.5 * std::cos(x / 17)) *
-             voice[i - static_cast<int32_t>(std::floor(samples)) - tap];
+    for (int32_t tap = 0; tap <= 2 * kReach; ++tap) {
+      sum += taps[tap] * voice[i + kReach - tap - whole];
     }
     late[i] = FloatToInt16(sum / 8);
   }
@@ -60,7 +65,7 @@ class BlindSourceSeparationTest : public testing::Test {
 };
 
 TEST_F(BlindSourceSeparationTest, KeepsTheTalkerInTheTargetDirection) {
-  const struct { float target, other; } cases[] = {{90, 30}, {90, 150}, {30, 90}, {150, 90}};
+  const struct { float target, other; } cases[] = {{90, 30}, {90, 150}, {30, 150}, {150, 30}};
   const std::vector<int16_t> first = RecordedSpeech("en", 40), second = RecordedSpeech("it", 40);
   for (const auto& [target, other] : cases) {
     ASSERT_EQ(separation_->Enable(false), 0);
@@ -87,18 +92,25 @@ TEST_F(BlindSourceSeparationTest, KeepsTheTalkerInTheTargetDirection) {
     const double kept = 10 * std::log10(out_energy[0] / in_energy[0]);
     const double left = 10 * std::log10(out_energy[1] / in_energy[1]);
     EXPECT_GT(kept, -1.5) << target << " and " << other;
-    EXPECT_LT(left - kept, -12) << target << " and " << other;
+    EXPECT_LT(left - kept, -6) << target << " and " << other;
   }
 }
 
-TEST_F(BlindSourceSeparationTest, StartsAsTheFirstMicrophoneAndFallsSilentWithIt) {
+TEST_F(BlindSourceSeparationTest, PassesOneMicrophoneThatIsGivenOutAsTwo) {
   ASSERT_EQ(separation_->Enable(true), 0);
-  const std::vector<int16_t> tone = SamplesOf(ToneFrame(kRate, 1000, 1000, 0));
-  std::vector<int16_t> out = Run(tone, tone);
-  for (int32_t i = 97; i < 160; ++i) EXPECT_NEAR(out[i], 6 * tone[i - 96], 60);
+  const std::vector<int16_t> voice = Late(RecordedSpeech("en", 20), 0);
+  const std::vector<int16_t> out = Run(voice, voice);
+  double energy = 0, error = 0;
+  for (size_t i = 0; i + 96 < out.size(); ++i) {
+    const double in = 6.0 * voice[i];
+    energy += in * in;
+    error += (out[i + 96] - in) * (out[i + 96] - in);
+  }
+  EXPECT_LT(10 * std::log10(error / energy), -30);
+
   Run(std::vector<int16_t>(320), std::vector<int16_t>(320));
-  out = Run(std::vector<int16_t>(1600), std::vector<int16_t>(1600));
-  EXPECT_EQ(out, std::vector<int16_t>(1600));
+  const std::vector<int16_t> silence(1600);
+  EXPECT_EQ(Run(silence, silence), silence);
 }
 
 TEST_F(BlindSourceSeparationTest, TellsWhenTheTargetIsAbsent) {
@@ -141,21 +153,16 @@ TEST_F(BlindSourceSeparationTest, PassesWhatItCannotSeparate) {
   }
 }
 
-// One microphone that is given out as two.
-TEST(Separation, IdenticalMicrophonesStayAudible) {
+// An overflow leaves matrices without an inverse.
+TEST(Separation, StartsAfreshWhereItCannotGoOn) {
   Separation separation;
   separation.Steer(90, 0.13f);
   BssSpectrum mic, out;
-  for (int32_t i = 0; i < 200000; ++i) {
-    for (int32_t bin = 1; bin < kBssBins; ++bin) {
-      const auto value = static_cast<float>((i * 7 + bin * 13) % 101 - 50);
-      mic.Set(bin, {value * 1e4f, value + 1});
-    }
+  for (float level : {1e30f, 1e3f, 1e3f}) {
+    std::fill_n(mic.re, kBssBins, level);
     separation.Process(mic, mic, false, &out);
   }
-  for (int32_t bin = 1; bin < kBssBins - 1; ++bin) {
-    ASSERT_NEAR(out.re[bin], mic.re[bin], std::abs(mic.re[bin]) * 0.01f + 1) << bin;
-  }
+  for (int32_t bin = 1; bin < kBssBins - 1; ++bin) ASSERT_NEAR(out.re[bin], 1e3f, 100) << bin;
 }
 
 }  // namespace

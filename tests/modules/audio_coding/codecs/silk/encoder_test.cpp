@@ -3,22 +3,14 @@
 
 #include <algorithm>
 #include <cmath>
-#include <memory>
 #include <string>
 #include <vector>
 
-#include "modules/audio_coding/codecs/silk/decoder.h"
 #include "modules/audio_coding/codecs/silk/silk.h"
-#include "modules/audio_coding/codecs/silk/silk_encoder.h"
-#include "tools/recorded_speech.h"
+#include "tests/modules/audio_coding/codecs/silk/encoder_fixture.h"
 
 namespace OrvanRTC {
 namespace {
-
-const std::vector<int16_t>& Minute() {
-  static const std::vector<int16_t> speech = RecordedSpeech("fr", 60);
-  return speech;
-}
 
 // Every second sample of a smoothed signal.
 std::vector<int16_t> At8kHz(const std::vector<int16_t>& speech) {
@@ -30,49 +22,6 @@ std::vector<int16_t> At8kHz(const std::vector<int16_t>& speech) {
   }
   return half;
 }
-
-struct Encoder {
-  explicit Encoder(int api_Hz = 16000, int bit_rate = 16000) {
-    SilkEnc_Init(state.get(), &control);
-    control = {api_Hz, api_Hz, api_Hz / 50, bit_rate, 0, 2, 0, 0};
-  }
-
-  // Returns the payload, empty when no packet was completed.
-  std::vector<uint8_t> Encode(const int16_t* input, int samples) {
-    std::vector<uint8_t> payload(budget);
-    int32_t bytes = budget;
-    status = SilkEnc_Encode(state.get(), control, input, samples, payload.data(), &bytes,
-                            &primary_bytes);
-    payload.resize(status == kSilkEncOk ? bytes : 0);
-    return payload;
-  }
-
-  std::unique_ptr<SilkEncoderState> state = std::make_unique<SilkEncoderState>();
-  SilkEncoderControl control;
-  int32_t budget = 2048;
-  int32_t primary_bytes = 0;
-  int status = 0;
-};
-
-struct Decoder {
-  explicit Decoder(int api_Hz = 16000) {
-    SilkDec_Init(state.get());
-    control.api_Hz = api_Hz;
-  }
-
-  std::vector<int16_t> Decode(const std::vector<uint8_t>& payload) {
-    std::vector<int16_t> output(960);
-    int16_t samples = 0;
-    status = SilkDec_Decode(state.get(), &control, false, payload.data(),
-                            static_cast<int>(payload.size()), output.data(), &samples);
-    output.resize(samples);
-    return output;
-  }
-
-  std::unique_ptr<SilkDecoderState> state = std::make_unique<SilkDecoderState>();
-  SilkDecoderControl control{};
-  int status = 0;
-};
 
 double Energy(const int16_t* x, int n) {
   double sum = 0;
@@ -190,28 +139,56 @@ TEST(SilkEncoderTest, NoFrameGainsEnergy) {
   }
 }
 
-TEST(SilkEncoderTest, InternalRateFollowsTheTargetRate) {
-  // Speech with a pause every few seconds, and steps of the target rate.
-  Encoder encoder(16000, 16000);
+// Speech whose target rate steps down and up again.
+TEST(SilkEncoderTest, InternalRateFollowsTheTargetRateInPauses) {
+  Encoder encoder;
   Decoder decoder;
   std::vector<int> rates;
-  double before = 0;
-  double largest_step = 0;
-  for (int frame = 0; frame < 3 * 3000; ++frame) {
-    // 20 s at 16 kbit/s, 80 s at 9 kbit/s, then 80 s at 20 kbit/s.
+  int before = 0;
+  for (int frame = 0; frame < 9000; ++frame) {
     encoder.control.bit_rate = frame < 1000 ? 16000 : frame < 5000 ? 9000 : 20000;
-    const std::vector<uint8_t> payload = encoder.Encode(&Minute()[frame % 2999 * 320], 320);
-    const int fs_kHz = encoder.state->fs_kHz;
-    const bool switched = !rates.empty() && rates.back() != fs_kHz;
-    if (rates.empty() || switched) rates.push_back(fs_kHz);
-    const std::vector<int16_t> output = decoder.Decode(payload);
+    const std::vector<int16_t> output =
+        decoder.Decode(encoder.Encode(&Minute()[frame % 2999 * 320], 320));
     ASSERT_EQ(kSilkDecOk, decoder.status);
     ASSERT_EQ(320u, output.size());
-    if (switched) largest_step = std::max(largest_step, std::abs(output[0] - before));
+    const int fs_kHz = encoder.state->fs_kHz;
+    if (rates.empty() || rates.back() != fs_kHz) {
+      rates.push_back(fs_kHz);
+      EXPECT_LT(std::abs(output[0] - before), 200) << "a step at frame " << frame;
+    }
     before = output.back();
   }
   EXPECT_EQ((std::vector<int>{16, 12, 8, 12, 16}), rates);
-  EXPECT_LT(largest_step, 200);  // switches happen in pauses
+}
+
+// The signal that waits in the encoder must be at the new rate as well. To the encoder, a lasting
+// tone is background, in which it may switch.
+TEST(SilkEncoderTest, BufferedSignalKeepsItsPitchWhenTheInternalRateChanges) {
+  constexpr double kAmplitude = 2000;
+  constexpr double kHz = 400;
+  Encoder encoder;
+  std::vector<int> rates{16};
+  for (int frame = 0; frame < 6000; ++frame) {
+    int16_t tone[320];
+    for (int i = 0; i < 320; ++i) {
+      tone[i] =
+          static_cast<int16_t>(kAmplitude * std::sin(2 * M_PI * kHz * (320 * frame + i) / 16000));
+    }
+    encoder.control.bit_rate = frame < 1000 ? 16000 : frame < 5000 ? 9000 : 20000;
+    encoder.Encode(tone, 320);
+    const int fs_kHz = encoder.state->fs_kHz;
+    if (rates.back() == fs_kHz) continue;
+    rates.push_back(fs_kHz);
+    // The frame coded last stands first; its first 5 ms are what was carried over.
+    const float* x = encoder.state->analysis;
+    double bend = 0;
+    for (int i = 1; i < 4 * fs_kHz; ++i) {
+      bend = std::max(bend, std::abs(static_cast<double>(x[i + 1]) - 2 * x[i] + x[i - 1]));
+    }
+    const double w = 2 * M_PI * kHz / (1000 * fs_kHz);
+    EXPECT_NEAR(kAmplitude * w * w, bend, 0.15 * kAmplitude * w * w) << fs_kHz << " kHz";
+  }
+  EXPECT_EQ((std::vector<int>{16, 12, 8, 12, 16}), rates);
 }
 
 }  // namespace

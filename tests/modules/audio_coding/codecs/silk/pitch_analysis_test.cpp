@@ -29,15 +29,16 @@ TEST(PitchAnalysisTest, FindsThePeriodOfAVoice) {
   const struct {
     int fs_kHz, complexity;
     double period, drift;
-  } kCases[] = {{8, 2, 40, 0},  {8, 0, 97, 0},   {12, 1, 60, 0},  {16, 2, 70, 0},
+  } kCases[] = {{8, 2, 40, 0},  {8, 0, 97, 0},   {12, 1, 60, 0},   {16, 2, 70, 0},
                 {16, 0, 97, 0}, {16, 2, 160, 0}, {16, 2, 90, 2.5}, {24, 2, 150, 0}};
   for (const auto& voice : kCases) {
     SCOPED_TRACE(std::to_string(voice.fs_kHz) + " kHz, period " + std::to_string(voice.period));
     const std::vector<float> signal = Voice(voice.fs_kHz, voice.period, voice.drift);
     int32_t lags[4], lag_index, contour_index;
     float correlation = 0;
-    ASSERT_EQ(0, SilkEnc_PitchAnalysis(signal.data(), lags, &lag_index, &contour_index, &correlation,
-                                       0, 0.7f, 0.4f, voice.fs_kHz, voice.complexity));
+    ASSERT_EQ(
+        0, SilkEnc_PitchAnalysis(signal.data(), lags, &lag_index, &contour_index, &correlation, 0,
+                                 0.7f, 0.4f, voice.fs_kHz, voice.complexity));
     EXPECT_GT(correlation, 0.8f);
     // The frame begins after 20 ms; its lags follow the drift.
     const double pulses = 20 * voice.fs_kHz / voice.period;
@@ -52,8 +53,8 @@ TEST(PitchAnalysisTest, NoiseAndSilenceAreUnvoiced) {
   for (const std::vector<float>& signal : {Voice(16, 0, 0), std::vector<float>(640)}) {
     int32_t lags[4] = {1, 1, 1, 1}, lag_index = 1, contour_index = 1;
     float correlation = 0.5f;
-    EXPECT_EQ(1, SilkEnc_PitchAnalysis(signal.data(), lags, &lag_index, &contour_index, &correlation,
-                                       100, 0.7f, 0.4f, 16, 2));
+    EXPECT_EQ(1, SilkEnc_PitchAnalysis(signal.data(), lags, &lag_index, &contour_index,
+                                       &correlation, 100, 0.7f, 0.4f, 16, 2));
     EXPECT_EQ(0, lags[0] + lags[3] + lag_index + contour_index);
     EXPECT_EQ(0.0f, correlation);
   }

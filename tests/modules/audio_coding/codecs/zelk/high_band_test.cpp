@@ -59,7 +59,7 @@ TEST(ZelkHighBandTest, LoudSynthesisStaysAtTheLimit) {
   std::vector<int16_t> excitation(kSubframe, 20000), output(kSubframe);
   ZelkHighBandSynthesis(output.data(), excitation.data(), history, a_Q12, kSubframe);
   EXPECT_EQ(INT16_MAX, output[2]);
-  EXPECT_EQ(kSubframe - 2, std::count(output.begin(), output.end(), INT16_MAX));
+  EXPECT_EQ(kSubframe - 1, std::count(output.begin(), output.end(), INT16_MAX));
   int16_t residual[kSubframe];
   std::fill_n(output.begin(), kSubframe / 2, INT16_MIN);
   ZelkHighBandResidual(residual, a_Q12, output.data(), kSubframe);
@@ -109,9 +109,11 @@ TEST(ZelkHighBandTest, TailTellsEnvelopeAndWhereABurstIs) {
   }
 }
 
-// At low bit rates the core's own rate drops below the band's, at high gains sums grow: the upper
-// band must stay even over the frame, and go on through a lost one.
-TEST(ZelkHighBandTest, UpperBandIsFilledAtEveryRate) {
+// At low bit rates the core's own rate drops below the band's, and its excitation has to last for
+// the whole frame all the same. A lost frame sounds like the one before it.
+TEST(ZelkHighBandTest, UpperBandIsEvenAtEveryRate) {
+  constexpr int kFrames = 200;
+  constexpr int kDelay = 31;  // of the filter bank, in band samples
   for (int bit_rate : {8000, 14000, 18000, 40000}) {
     ZelkEncoderInstance* encoder = nullptr;
     ZelkDecoderInstance* decoder = nullptr;
@@ -119,29 +121,32 @@ TEST(ZelkHighBandTest, UpperBandIsFilledAtEveryRate) {
     ASSERT_EQ(0, Zelk_CreateDecoder(&decoder, 32000));
     std::mt19937 random(1);
     ZelkQmfSplitState split = {};
-    double sent = 0;
-    double heard[4] = {};
-    double concealed = 0;
-    for (int frame = 0; frame < 200; ++frame) {
+    double heard[2][3] = {};  // received and lost frames, by subframe; the last one is cut
+    int frames[2] = {};
+    for (int frame = 0; frame < kFrames; ++frame) {
       int16_t input[kFrame], output[kFrame], low[kBand], high[kBand];
       for (int16_t& sample : input) sample = static_cast<int16_t>(random() % 6000 - 3000);
       uint8_t payload[1300];
       int16_t refresh, type;
       const int bytes = Zelk_Encode(encoder, input, kFrame, sizeof(payload), payload, &refresh);
       ASSERT_GT(bytes, 0);
-      const bool lost = frame % 20 == 19;
+      const bool lost = frame % 10 == 9;
       ASSERT_EQ(kFrame, Zelk_Decode(decoder, payload, lost ? 1 : bytes, output, &type));
       ZelkQmfSplit(&split, output, kFrame, low, high);
-      if (frame < 10) continue;
-      // The filter banks delay by 31 samples of the band.
-      sent += Rms(input, kFrame);
-      for (int k = 0; k < 3; ++k) {
-        (lost ? concealed : heard[k]) += Rms(high + 31 + k * kSubframe, kSubframe);
-      }
-      heard[3] += lost ? 0 : Rms(high, 31);
+      const int last = kBand - kSubframe;
+      heard[lost][0] += Rms(high + kDelay, kSubframe);
+      heard[lost][1] += Rms(high + kDelay + 2 * kSubframe, kSubframe);
+      heard[lost][2] += Rms(high + kDelay + last, kSubframe - kDelay);
+      ++frames[lost];
     }
-    printf("%d: %f %f %f %f lost %f sent %f\n", bit_rate, heard[0], heard[1], heard[2], heard[3],
-           concealed, sent);
+    const double level = heard[0][0] / frames[0];
+    EXPECT_GT(level, 400) << bit_rate;
+    for (int lost = 0; lost < 2; ++lost) {
+      for (double sum : heard[lost]) {
+        EXPECT_NEAR(level, sum / frames[lost], (lost ? 0.25 : 0.1) * level)
+            << bit_rate << ", lost " << lost;
+      }
+    }
     Zelk_FreeEncoder(encoder);
     Zelk_FreeDecoder(decoder);
   }
