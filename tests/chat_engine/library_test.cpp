@@ -89,6 +89,23 @@ TEST(Library, TracesWithoutAnEngine) {
   other->Release();
 }
 
+TEST(Library, HasNoVideoYet) {
+  ChatEngine* engine = Find<ChatEngine*(const char*, void*)>("createChatEngine")("{}", nullptr);
+  EXPECT_EQ(engine->EnableVideo(), -1) << "audio comes first, and this was no attempt";
+  EXPECT_EQ(engine->InitAudio(nullptr), 0);
+  AudioFacade* facade = engine->GetAudioFacade();
+  EXPECT_EQ(engine->EnableVideo(), -2);
+  EXPECT_EQ(engine->EnableVideo(), -1);
+  EXPECT_EQ(engine->GetAudioFacade(), facade);
+  EXPECT_EQ(engine->setBoolParameter("che.video.local.send", true), -19);
+  EXPECT_EQ(engine->GetStatistics(nullptr), -1);
+  ChatEngineStats stats;
+  EXPECT_EQ(engine->GetStatistics(&stats), 0);
+  EXPECT_EQ(engine->Terminate(), 0);
+  EXPECT_EQ(engine->GetAudioFacade(), nullptr);
+  Find<void(ChatEngine*)>("destroyChatEngine")(engine);
+}
+
 TEST(Library, KeepsTraceLinesWholeWhileFilesRotate) {
   const fs::path folder = fs::temp_directory_path() / ("trace" + std::to_string(getpid()));
   fs::create_directory(folder);

@@ -1,8 +1,12 @@
 // Every parameter key: what it accepts, what it calls, and its answer without its part.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <filesystem>
+#include <memory>
 #include <string>
 
+#include "chat_engine/engine_parts.h"
 #include "chat_engine/parameters/parameter_helper.h"
 #include "engine_profile/engine_profile.h"
 #include "noting_facade.h"
@@ -10,12 +14,17 @@
 namespace OrvanRTC {
 namespace {
 
+constexpr int32_t kAsNoted = INT32_MIN;
+
 struct Row {
   const char* key;
   const char* value;    // as JSON: true, 7, "text" or {...}
   int32_t with_facade;  // the answer, and the calls it causes
   const char* calls;
   int32_t without;  // the answer before InitAudio
+  // The answer of the real facade, where it is not that of the noting one. The rows run in their
+  // order: the external device comes in, and the restart begins a call.
+  int32_t real = kAsNoted;
 };
 
 constexpr int32_t kBad = kNoSuchParameter;
@@ -31,110 +40,111 @@ int32_t Set(ChatEngineParameterHelper helper, const std::string& key, const std:
   return helper.setIntParameter(key.c_str(), std::stoi(value));
 }
 
+const Row kRows[] = {
+    {"che.audio.recap.start_play", "true", 0, "startRecapPlaying;", -1},
+    {"che.audio.recap.start_play", "false", kBad, "", kBad},
+    {"che.audio.stop_recording", "true", 0, "stopCallRecording;", -1},
+    {"che.audio.stop_debug_recording", "true", 0, "stopDebugRecording;", -1},
+    {"che.audio.stop_file_as_playout", "true", 0, "stopFileAsPlayout;", -1},
+    {"che.audio.pause_file_as_playout", "false", 0, "pauseFileAsPlayout false;", -1},
+    {"che.audio.set_file_as_playout_replace", "true", 0, "setFileAsPlayoutReplace 1;", -1},
+    {"che.audio.stop_record_intro", "true", 0, "stopRecordIntro;", -1},
+    {"che.audio.stop_playout_intro", "true", 0, "stopPlayoutIntro;", -1},
+    {"che.audio.test.stop_playback_device", "true", 0, "stopPlaybackDeviceTest;", -1},
+    {"che.audio.test.stop_recording_device", "true", 0, "stopRecordingDeviceTest;", -1},
+    {"che.audio.mute_me", "true", 0, "setMuteStatus true;", -1},
+    {"che.audio.bss_status", "false", 0, "setBssStatus false;", -1, -1},
+    {"che.audio.stereo_recording", "true", 0, "setStereoRecording true;", -1},
+    {"che.audio.bwe_status", "true", 0, "setBweStatus true;", -1},
+    {"che.audio.transient_status", "true", 0, "setTransientSuppression true;", -1},
+    {"che.audio.listening_enhancement", "true", 0, "setListeningEnhancement true;", -1},
+    {"che.audio.mute_output", "true", 0, "setMuteOutput true;", -1},
+    {"che.audio.postpone.setmode", "false", 0, "", 0},
+    {"che.audio.do.setmode", "false", 0, "doSetMode;", -1},
+    {"che.audio.external_device", "true", 0, "setExternalDevice true;", -1},
+    {"che.audio.restart", "true", 0, "restart;", -1},
+    {"che.audio.restart", "false", kBad, "", kBad},
+    {"che.audio.alternative.mode", "true", kBad, "selectApplicationMode;setCodecByName DRIM;",
+     kBad},
+    {"che.audio.alternative.mode", "false", kBad, "", kBad},
+
+    {"che.audio.output.routing", "3", 0, "setAudioRouting 3;", -1},
+    {"che.audio.output.routing", "-1", kBad, "", kBad},
+    {"che.audio.notify.routing", "3", 0, "notifyRouting 3;", -1},
+    {"che.audio.input.volume", "9", 0, "setMicrophoneVolume 9;", -1, -1},
+    {"che.audio.output.volume", "9", 0, "setSpeakerVolume 9;", -1},
+    {"che.audio.output.volume", "-1", kBad, "", kBad},
+    {"che.audio.microphone.sensitivity", "5", 0, "setMicSensitivity 5;", -1},
+    {"che.audio.microphone.boost", "2", 0, "setMicrophoneBoost 2;", -1},
+    {"che.audio.recap.interval", "100", 0, "setRecapInterval 100;", -1},
+    {"che.audio.test.start_recording_device", "200", 0, "startRecordingDeviceTest 200;", -1, -1},
+    {"che.audio.frame.number", "3", 0, "setFrameNumAndInterleave 3 -1;", -1},
+    {"che.audio.interleave.number", "2", 0, "setFrameNumAndInterleave -1 2;", -1},
+    {"che.universal.specific.mode", "2", kBad, "setApplicationSpecificMode 2;", kBad},
+    {"che.audio.set_file_as_playout_volume", "80", 0, "setFileAsPlayoutVolume 80;", -1},
+
+    {"che.channel_name", "\"\"", 0, "", 0},
+    {"che.record_folder", "\"x\"", 0, "", 0},
+    {"che.audio.codec.name", "\"L16\"", 0, "setCodecByName L16;", -1},
+    {"che.audio.codec.name", "\"\"", kBad, "", kBad},
+    {"che.audio.start_recording", "\"a.wav\"", 0, "startCallRecording a.wav;", -1, -1},
+    {"che.audio.test.start_playback_device", "\"a\"", 0, "startPlaybackDeviceTest a;", -1, -1},
+    {"che.audio.set_playback_device", "\"id\"", 0, "setPlayoutDevice id;", -1},
+    {"che.audio.set_recording_device", "\"id\"", 0, "setRecordingDevice id;", -1},
+    {"che.audio.start_debug_recording", "\"d\"", 0, "startDebugRecording d;", -1},
+    {"che.audio.start_record_intro", "\"i\"", 0, "startRecordIntro i 8000 1000;", -1, -1},
+    {"che.audio.start_playout_intro", "\"i\"", 0, "startPlayoutIntro i 48000;", -1, -1},
+    {"che.audio.start_file_as_playout", "\"f\"", 0, "startFileAsPlayout f -1 true false;", -1, -1},
+    {"che.audio.start_file_as_record", "\"f\"", 0, "startFileAsRecording f -1;", -1, 1},
+
+    {"che.audio.volume_indication", R"({"interval":200,"smooth":3})", 0,
+     "setVolumeReportEnable 200 3;", -1},
+    {"che.audio.volume_indication", R"({"interval":200,"smooth":11})", kBad, "", kBad},
+    {"che.audio.start_file_as_playout", R"({"filePath":"f","loopback":true,"cycle":2})", 0,
+     "startFileAsPlayout f 2 false false;", -1, -1},
+    {"che.audio.start_file_as_playout", R"({"cycle":2})", kBad, "", kBad},
+    {"che.audio.start_file_as_record", R"({"file":"f"})", 0, "startFileAsRecording f 1;", -1, 1},
+    {"che.profile", R"({"audioEngine":{}})", kBad, "", kBad},
+
+    {"che.video.local.capture", "true", kNoVideo, "", kNoVideo},
+    {"che.video.stop_screen_capture", "false", kNoVideo, "", kNoVideo},
+    {"che.video.local.render", "true", kNoVideo, "", kNoVideo},
+    {"che.video.peer.stop_all_renders", "true", kNoVideo, "", kNoVideo},
+    {"che.video.local.send", "true", kNoVideo, "", kNoVideo},
+    {"che.video.stopVideoFile", "true", kNoVideo, "", kNoVideo},
+    {"che.video.enableLocalViewMirror", "true", kNoVideo, "", kNoVideo},
+    {"che.video.enableAutoVideoResize", "true", kNoVideo, "", kNoVideo},
+    {"che.video.local.camera_index", "1", kNoVideo, "", kNoVideo},
+    {"che.video.start_screen_capture", "0", kNoVideo, "", kNoVideo},
+    {"che.video.local.max_bitrate", "1", kNoVideo, "", kNoVideo},
+    {"che.video.capture.rotate", "90", kNoVideo, "", kNoVideo},
+    {"che.video.render.rotate", "90", kNoVideo, "", kNoVideo},
+    {"che.video.peer.stop_render", "5", kNoVideo, "", kNoVideo},
+    {"che.video.window_share.window_id", "5", kNoVideo, "", kNoVideo},
+    {"che.video.LogcatVideoQoS", "1", kNoVideo, "", kNoVideo},
+    {"che.video.set_send_fec_level", "1", kNoVideo, "", kNoVideo},
+    {"che.video.fec.mode", "1", kNoVideo, "", kNoVideo},
+    {"che.video.layout.type", "1", kNoVideo, "", kNoVideo},
+    {"che.video.live.default_min_delay", "199", kNoVideo, "", kNoVideo},
+    {"che.video.set_screen_capture_window", "1", kNoVideo, "", kNoVideo},
+    {"che.video.start_video_file", "\"f\"", kNoVideo, "", kNoVideo},
+    {"che.video.local.camera_id", "\"\"", kNoVideo, "", kNoVideo},
+    {"che.video.switch_view_by_uid", "{}", kNoVideo, "", kNoVideo},
+    {"che.video.local.resolution", "{}", kNoVideo, "", kNoVideo},
+    {"che.video.local.bitrate", "{}", kNoVideo, "", kNoVideo},
+    {"che.video.peer.receive", "{}", kNoVideo, "", kNoVideo},
+    {"che.video.render_mode", "{}", kNoVideo, "", kNoVideo},
+    {"che.video.view_orientation", "{}", kNoVideo, "", kNoVideo},
+    {"che.video.fec.mode", "{}", kNoVideo, "", kNoVideo},
+    {"che.video.avsync", "{}", kNoVideo, "", kNoVideo},
+    {"che.video.setstream", "{}", kNoVideo, "", kNoVideo},
+
+    {"che.audio.mute_me", "1", kBad, "", kBad},  // a key of another type
+    {"che.nothing", "true", kBad, "", kBad},
+};
+
 TEST(ParameterKeys, SetWhatTheyName) {
-  const Row rows[] = {
-      {"che.audio.recap.start_play", "true", 0, "startRecapPlaying;", -1},
-      {"che.audio.recap.start_play", "false", kBad, "", kBad},
-      {"che.audio.stop_recording", "true", 0, "stopCallRecording;", -1},
-      {"che.audio.stop_debug_recording", "true", 0, "stopDebugRecording;", -1},
-      {"che.audio.stop_file_as_playout", "true", 0, "stopFileAsPlayout;", -1},
-      {"che.audio.pause_file_as_playout", "false", 0, "pauseFileAsPlayout false;", -1},
-      {"che.audio.set_file_as_playout_replace", "true", 0, "setFileAsPlayoutReplace 1;", -1},
-      {"che.audio.stop_record_intro", "true", 0, "stopRecordIntro;", -1},
-      {"che.audio.stop_playout_intro", "true", 0, "stopPlayoutIntro;", -1},
-      {"che.audio.test.stop_playback_device", "true", 0, "stopPlaybackDeviceTest;", -1},
-      {"che.audio.test.stop_recording_device", "true", 0, "stopRecordingDeviceTest;", -1},
-      {"che.audio.mute_me", "true", 0, "setMuteStatus true;", -1},
-      {"che.audio.bss_status", "false", 0, "setBssStatus false;", -1},
-      {"che.audio.stereo_recording", "true", 0, "setStereoRecording true;", -1},
-      {"che.audio.bwe_status", "true", 0, "setBweStatus true;", -1},
-      {"che.audio.transient_status", "true", 0, "setTransientSuppression true;", -1},
-      {"che.audio.listening_enhancement", "true", 0, "setListeningEnhancement true;", -1},
-      {"che.audio.mute_output", "true", 0, "setMuteOutput true;", -1},
-      {"che.audio.postpone.setmode", "false", 0, "", 0},
-      {"che.audio.do.setmode", "false", 0, "doSetMode;", -1},
-      {"che.audio.external_device", "true", 0, "setExternalDevice true;", -1},
-      {"che.audio.restart", "true", 0, "restart;", -1},
-      {"che.audio.restart", "false", kBad, "", kBad},
-      {"che.audio.alternative.mode", "true", kBad, "selectApplicationMode;setCodecByName DRIM;",
-       kBad},
-      {"che.audio.alternative.mode", "false", kBad, "", kBad},
-
-      {"che.audio.output.routing", "3", 0, "setAudioRouting 3;", -1},
-      {"che.audio.output.routing", "-1", kBad, "", kBad},
-      {"che.audio.notify.routing", "3", 0, "notifyRouting 3;", -1},
-      {"che.audio.input.volume", "9", 0, "setMicrophoneVolume 9;", -1},
-      {"che.audio.output.volume", "9", 0, "setSpeakerVolume 9;", -1},
-      {"che.audio.output.volume", "-1", kBad, "", kBad},
-      {"che.audio.microphone.sensitivity", "5", 0, "setMicSensitivity 5;", -1},
-      {"che.audio.microphone.boost", "2", 0, "setMicrophoneBoost 2;", -1},
-      {"che.audio.recap.interval", "100", 0, "setRecapInterval 100;", -1},
-      {"che.audio.test.start_recording_device", "200", 0, "startRecordingDeviceTest 200;", -1},
-      {"che.audio.frame.number", "3", 0, "setFrameNumAndInterleave 3 -1;", -1},
-      {"che.audio.interleave.number", "2", 0, "setFrameNumAndInterleave -1 2;", -1},
-      {"che.universal.specific.mode", "2", kBad, "setApplicationSpecificMode 2;", kBad},
-      {"che.audio.set_file_as_playout_volume", "80", 0, "setFileAsPlayoutVolume 80;", -1},
-
-      {"che.channel_name", "\"\"", 0, "", 0},
-      {"che.record_folder", "\"x\"", 0, "", 0},
-      {"che.audio.codec.name", "\"L16\"", 0, "setCodecByName L16;", -1},
-      {"che.audio.codec.name", "\"\"", kBad, "", kBad},
-      {"che.audio.start_recording", "\"a.wav\"", 0, "startCallRecording a.wav;", -1},
-      {"che.audio.test.start_playback_device", "\"a\"", 0, "startPlaybackDeviceTest a;", -1},
-      {"che.audio.set_playback_device", "\"id\"", 0, "setPlayoutDevice id;", -1},
-      {"che.audio.set_recording_device", "\"id\"", 0, "setRecordingDevice id;", -1},
-      {"che.audio.start_debug_recording", "\"d\"", 0, "startDebugRecording d;", -1},
-      {"che.audio.start_record_intro", "\"i\"", 0, "startRecordIntro i 8000 1000;", -1},
-      {"che.audio.start_playout_intro", "\"i\"", 0, "startPlayoutIntro i 48000;", -1},
-      {"che.audio.start_file_as_playout", "\"f\"", 0, "startFileAsPlayout f -1 true false;", -1},
-      {"che.audio.start_file_as_record", "\"f\"", 0, "startFileAsRecording f -1;", -1},
-
-      {"che.audio.volume_indication", R"({"interval":200,"smooth":3})", 0,
-       "setVolumeReportEnable 200 3;", -1},
-      {"che.audio.volume_indication", R"({"interval":200,"smooth":11})", kBad, "", kBad},
-      {"che.audio.start_file_as_playout", R"({"filePath":"f","loopback":true,"cycle":2})", 0,
-       "startFileAsPlayout f 2 false false;", -1},
-      {"che.audio.start_file_as_playout", R"({"cycle":2})", kBad, "", kBad},
-      {"che.audio.start_file_as_record", R"({"file":"f"})", 0, "startFileAsRecording f 1;", -1},
-      {"che.profile", R"({"audioEngine":{}})", kBad, "", kBad},
-
-      {"che.video.local.capture", "true", kNoVideo, "", kNoVideo},
-      {"che.video.stop_screen_capture", "false", kNoVideo, "", kNoVideo},
-      {"che.video.local.render", "true", kNoVideo, "", kNoVideo},
-      {"che.video.peer.stop_all_renders", "true", kNoVideo, "", kNoVideo},
-      {"che.video.local.send", "true", kNoVideo, "", kNoVideo},
-      {"che.video.stopVideoFile", "true", kNoVideo, "", kNoVideo},
-      {"che.video.enableLocalViewMirror", "true", kNoVideo, "", kNoVideo},
-      {"che.video.enableAutoVideoResize", "true", kNoVideo, "", kNoVideo},
-      {"che.video.local.camera_index", "1", kNoVideo, "", kNoVideo},
-      {"che.video.start_screen_capture", "0", kNoVideo, "", kNoVideo},
-      {"che.video.local.max_bitrate", "1", kNoVideo, "", kNoVideo},
-      {"che.video.capture.rotate", "90", kNoVideo, "", kNoVideo},
-      {"che.video.render.rotate", "90", kNoVideo, "", kNoVideo},
-      {"che.video.peer.stop_render", "5", kNoVideo, "", kNoVideo},
-      {"che.video.window_share.window_id", "5", kNoVideo, "", kNoVideo},
-      {"che.video.LogcatVideoQoS", "1", kNoVideo, "", kNoVideo},
-      {"che.video.set_send_fec_level", "1", kNoVideo, "", kNoVideo},
-      {"che.video.fec.mode", "1", kNoVideo, "", kNoVideo},
-      {"che.video.layout.type", "1", kNoVideo, "", kNoVideo},
-      {"che.video.live.default_min_delay", "199", kNoVideo, "", kNoVideo},
-      {"che.video.set_screen_capture_window", "1", kNoVideo, "", kNoVideo},
-      {"che.video.start_video_file", "\"f\"", kNoVideo, "", kNoVideo},
-      {"che.video.local.camera_id", "\"\"", kNoVideo, "", kNoVideo},
-      {"che.video.switch_view_by_uid", "{}", kNoVideo, "", kNoVideo},
-      {"che.video.local.resolution", "{}", kNoVideo, "", kNoVideo},
-      {"che.video.local.bitrate", "{}", kNoVideo, "", kNoVideo},
-      {"che.video.peer.receive", "{}", kNoVideo, "", kNoVideo},
-      {"che.video.render_mode", "{}", kNoVideo, "", kNoVideo},
-      {"che.video.view_orientation", "{}", kNoVideo, "", kNoVideo},
-      {"che.video.fec.mode", "{}", kNoVideo, "", kNoVideo},
-      {"che.video.avsync", "{}", kNoVideo, "", kNoVideo},
-      {"che.video.setstream", "{}", kNoVideo, "", kNoVideo},
-
-      {"che.audio.mute_me", "1", kBad, "", kBad},  // a key of another type
-      {"che.nothing", "true", kBad, "", kBad},
-  };
-  for (const Row& row : rows) {
+  for (const Row& row : kRows) {
     SCOPED_TRACE(std::string(row.key) + " = " + row.value);
     NotingFacade facade;
     EXPECT_EQ(Set({&facade, nullptr}, row.key, row.value), row.with_facade);
@@ -145,6 +155,23 @@ TEST(ParameterKeys, SetWhatTheyName) {
   EXPECT_EQ(helper.setInt64Parameter("che.audio.output.volume", 1), kBad);
   EXPECT_EQ(helper.setBoolParameter(nullptr, true), kBad);
   EXPECT_EQ(helper.setStringParameter("che.channel_name", nullptr), 0);
+}
+
+TEST(ParameterKeys, ReachTheRealFacade) {
+  SetChatEngineProfile("{}");
+  const auto folder = std::filesystem::temp_directory_path() / ("keys" + std::to_string(getpid()));
+  std::filesystem::create_directory(folder);
+  std::filesystem::current_path(folder);  // recordings and dumps land here
+  std::unique_ptr<AudioFacadeControl> facade(CreateAudioFacade(nullptr));
+  ASSERT_EQ(facade->init(), 0);
+  for (const Row& row : kRows) {
+    EXPECT_EQ(Set({facade.get(), nullptr}, row.key, row.value),
+              row.real == kAsNoted ? row.with_facade : row.real)
+        << row.key << " = " << row.value;
+  }
+  facade->terminate();
+  std::filesystem::current_path("/");
+  std::filesystem::remove_all(folder);
 }
 
 TEST(ParameterKeys, AnswerQueries) {
