@@ -1,10 +1,11 @@
 // How much of one core the SILK codec takes, on a minute of recorded speech.
 //
-// Counters: real_time is the share of real time in percent; median_us and worst_us are per frame.
+// Counters, in processor time: core_percent is the share of real time; median_us and worst_us are
+// per frame.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
-#include <chrono>
+#include <ctime>
 #include <vector>
 
 #include "modules/audio_coding/codecs/silk/silk.h"
@@ -21,14 +22,20 @@ const std::vector<int16_t>& Speech() {
   return speech;
 }
 
+// Other programs on the machine do not count.
+double ThreadMicroseconds() {
+  timespec time;
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return 1e6 * static_cast<double>(time.tv_sec) + 1e-3 * static_cast<double>(time.tv_nsec);
+}
+
 class FrameTimes {
  public:
   template <typename Work>
   void Measure(const Work& work) {
-    const auto start = std::chrono::steady_clock::now();
+    const double start = ThreadMicroseconds();
     work();
-    const std::chrono::duration<double, std::micro> time = std::chrono::steady_clock::now() - start;
-    microseconds_.push_back(time.count());
+    microseconds_.push_back(ThreadMicroseconds() - start);
   }
 
   // frame_ms is the speech that one measurement stands for.
@@ -36,7 +43,7 @@ class FrameTimes {
     std::sort(microseconds_.begin(), microseconds_.end());
     double sum = 0;
     for (double time : microseconds_) sum += time;
-    state.counters["real_time"] =
+    state.counters["core_percent"] =
         100 * sum / static_cast<double>(microseconds_.size()) / (1000 * frame_ms);
     state.counters["median_us"] = microseconds_[microseconds_.size() / 2];
     state.counters["worst_us"] = microseconds_.back();

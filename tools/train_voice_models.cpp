@@ -393,9 +393,10 @@ void SetComponent(const Sums& sums, double num_frames, const Features* mean,
   covariance.Invert(model->inverse_covariance[k]);
 }
 
-// Centres of a first division of the frames, in units of each feature's deviation.
-std::vector<Features> FirstCentres(const std::vector<Features>& frames, const Features* first,
-                                   const Features& unit, AllSums* sums) {
+// A first division of the frames, each going to the nearest centre in units of the features'
+// deviations. The first centre may be given.
+void Divide(const std::vector<Features>& frames, const Features* first, const Features& unit,
+            AllSums* sums) {
   std::mt19937 random(1);
   std::vector<Features> centres;
   if (first) centres.push_back(*first);
@@ -428,7 +429,6 @@ std::vector<Features> FirstCentres(const std::vector<Features>& frames, const Fe
         centres[k][i] = (*sums)[k].values[i] / (*sums)[k].weight;
     }
   }
-  return centres;
 }
 
 MixtureModel Fit(const std::vector<Features>& frames, const Anchors& anchors) {
@@ -446,10 +446,11 @@ MixtureModel Fit(const std::vector<Features>& frames, const Anchors& anchors) {
     const double mean = sums[0].values[i] / count;
     unit[i] = std::sqrt(sums[0].products.at[i][i] / count - mean * mean);
   }
-  FirstCentres(frames, anchors.first_mean, unit, &sums);
+  Divide(frames, anchors.first_mean, unit, &sums);
 
   // The components that come closest to the anchored weights by themselves take their places.
   MixtureModel model = {};
+  std::fill_n(model.log_weight, kComponents, -1e9);
   for (int place = anchors.first_mean ? 1 : 0; place < 3; ++place) {
     int best = place;
     double least = 1e300;

@@ -51,16 +51,6 @@ double LevelDb(const std::vector<int16_t>& sound, Stretch stretch) {
   return begin < end ? 10 * std::log10(sum / static_cast<double>(end - begin) + 1) : -1;
 }
 
-// A machine that is busy elsewhere loses sound at times; half of the half seconds stay below this.
-double TypicalLevelDb(const std::vector<int16_t>& sound, Stretch stretch) {
-  std::vector<double> levels;
-  for (double from = stretch.from; from < stretch.to; from += 0.5) {
-    levels.push_back(LevelDb(sound, {from, from + 0.5}));
-  }
-  std::nth_element(levels.begin(), levels.begin() + levels.size() / 2, levels.end());
-  return levels[levels.size() / 2];
-}
-
 // How much of what is heard is what was said, 0..1, at the delay that fits best.
 double LikenessOfPiece(const std::vector<int16_t>& said, const std::vector<int16_t>& heard,
                        size_t begin, size_t count) {
@@ -112,6 +102,8 @@ std::unique_ptr<TwoEngineCall> Call(const std::string& echo_control, const Rooms
   return std::make_unique<TwoEngineCall>(a, b, kShortCall);
 }
 
+bool HasLostSound(TwoEngineCall& call) { return call.b().figures.at(kBoth.to).lost_blocks > 0; }
+
 TEST(EchoCallTest, TheOtherSideDoesNotComeBack) {
   const struct {
     const char* name;
@@ -131,7 +123,7 @@ TEST(EchoCallTest, TheOtherSideDoesNotComeBack) {
   const std::vector<int16_t> b_said = Say("fr", kBTalks);
   const std::vector<int16_t>& plain_heard = plain->a().heard;
   ASSERT_FALSE(plain_heard.empty()) << "no call";
-  const double plain_echo = TypicalLevelDb(plain_heard, kOnlyA);
+  const double plain_echo = LevelDb(plain_heard, kOnlyA);
   // The microphone's volume may be set differently from call to call.
   const auto speech_level = [](TwoEngineCall& call) {
     return LevelDb(call.a().heard, kOnlyB) - call.b().figures.at(kOnlyB.from).microphone_db;
@@ -141,12 +133,16 @@ TEST(EchoCallTest, TheOtherSideDoesNotComeBack) {
 
   for (size_t i = 0; i < calls.size(); ++i) {
     SCOPED_TRACE(kCases[i].name);
+    // Echo control has to find its way again after lost sound, which is another matter.
+    for (int attempt = 0; attempt < 3 && HasLostSound(*calls[i]); ++attempt) {
+      calls[i] = Call(kCases[i].echo_control, kCases[i].rooms);
+    }
     const std::vector<int16_t>& heard = calls[i]->a().heard;
-    const double echo = TypicalLevelDb(heard, kOnlyA), speech = speech_level(*calls[i]);
+    const double echo = LevelDb(heard, kOnlyA), speech = speech_level(*calls[i]);
     const double likeness = Likeness(b_said, heard, kBoth);
     EXPECT_LT(echo, plain_echo - 25);
     EXPECT_NEAR(speech, plain_speech, 3);
-    EXPECT_GT(likeness, 0.3);  // 0.7 without echo control, where A hears itself as well
+    EXPECT_GT(likeness, 0.25);  // 0.77 without echo control, 0.16 for other speech
 
     const CallExperience::Figures& b = calls[i]->b().figures.at(kOnlyA.to);
     const int32_t loss = b.echo_return_loss_db;

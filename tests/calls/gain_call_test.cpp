@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "direct_host.h"
 #include "platform/sim_audio.h"
 #include "tools/recorded_speech.h"
 
@@ -20,24 +21,6 @@ namespace {
 
 constexpr int kRate = 16000;
 constexpr char kMicrophone[] = "microphone", kSilentMicrophone[] = "silent", kSpeaker[] = "speaker";
-
-// Sends its packets straight to the other engine.
-class Host final : public HostAudioTransport, public HostEventHandler {
- public:
-  int32_t SendAudioPacket(const uint8_t* data, uint32_t length, uint8_t payload_type, int32_t,
-                          uint32_t timestamp, uint16_t sequence_number) override {
-    if (!receiver) return 0;
-    return receiver->receivePacket(1, data, length, payload_type, timestamp, sequence_number);
-  }
-  void OnDeviceEvent(int32_t) override {}
-  void OnError(int32_t) override {}
-  void OnWarning(int32_t) override {}
-  void OnEvent(int32_t) override {}
-  void OnAudioDeviceChanged(const char*, int32_t, int32_t) override {}
-  void OnDeviceStateChanged(const char*, int32_t, int32_t) override {}
-
-  AudioFacade* receiver = nullptr;
-};
 
 // Keeps what the gain control says.
 class GainTrace final : public HostTraceReceiver {
@@ -134,7 +117,7 @@ class GainCallTest : public ::testing::Test {
 
   TraceService* const trace_ = createTraceService();
   GainTrace gain_trace_;
-  Host hosts_[2];
+  DirectHost hosts_[2];
   ChatEngine* engines_[2] = {};
 };
 

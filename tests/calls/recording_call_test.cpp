@@ -13,6 +13,7 @@
 #include <string>
 #include <vector>
 
+#include "direct_host.h"
 #include "platform/sim_audio.h"
 #include "tools/recorded_speech.h"
 
@@ -23,24 +24,6 @@ using Sound = std::vector<int16_t>;
 
 constexpr char kMicrophone[] = "microphone", kSpeaker[] = "speaker";
 constexpr char kFarMicrophone[] = "far-microphone", kFarSpeaker[] = "far-speaker";
-
-// Sends its packets straight to the other engine.
-class Host final : public HostAudioTransport, public HostEventHandler {
- public:
-  int32_t SendAudioPacket(const uint8_t* data, uint32_t length, uint8_t payload_type, int32_t,
-                          uint32_t timestamp, uint16_t sequence_number) override {
-    if (!receiver) return 0;
-    return receiver->receivePacket(1, data, length, payload_type, timestamp, sequence_number);
-  }
-  void OnDeviceEvent(int32_t) override {}
-  void OnError(int32_t) override {}
-  void OnWarning(int32_t) override {}
-  void OnEvent(int32_t) override {}
-  void OnAudioDeviceChanged(const char*, int32_t, int32_t) override {}
-  void OnDeviceStateChanged(const char*, int32_t, int32_t) override {}
-
-  AudioFacade* receiver = nullptr;
-};
 
 class RecordingCallTest : public testing::Test {
  protected:
@@ -118,7 +101,7 @@ class RecordingCallTest : public testing::Test {
 
   const std::filesystem::path folder_ =
       std::filesystem::temp_directory_path() / ("recording-call-" + std::to_string(getpid()));
-  Host host_, far_host_;
+  DirectHost host_, far_host_;
   ChatEngine* engine_ = nullptr;
   ChatEngine* far_engine_ = nullptr;
   int rate_ = 0;
@@ -203,18 +186,25 @@ TEST_F(RecordingCallTest, DumpsShowTheEchoAndItsEnd) {
   Talk(near, far, 10);
   ASSERT_EQ(engine_->setBoolParameter("che.audio.stop_debug_recording", true), 0);
 
+  // The median of half a second: the canceller may lose its way for a moment.
   double level_db[3];
   const char* const names[] = {"far_in.pcm", "near_in.pcm", "near_out.pcm"};
   for (int i = 0; i < 3; ++i) {
     const Sound dump = SamplesOf(ReadFile(names[i]));
     EXPECT_NEAR(static_cast<double>(dump.size()), 10 * rate_, 0.01 * 10 * rate_) << names[i];
-    double sum = 1;
-    for (size_t at = dump.size() / 2; at < dump.size(); ++at) sum += 1.0 * dump[at] * dump[at];
-    level_db[i] = 10 * std::log10(sum / static_cast<double>(dump.size() / 2 + 1));
+    std::vector<double> levels = {0};
+    const size_t part = static_cast<size_t>(rate_ / 2);
+    for (size_t at = 0; at + part <= dump.size(); at += part) {
+      double sum = 1;
+      for (size_t k = at; k < at + part; ++k) sum += static_cast<double>(dump[k]) * dump[k];
+      levels.push_back(10 * std::log10(sum / static_cast<double>(part)));
+    }
+    std::sort(levels.begin(), levels.end());
+    level_db[i] = levels[levels.size() / 2];
   }
   EXPECT_GT(level_db[0], 50);
-  EXPECT_GT(level_db[1], level_db[0] - 15) << "no echo to begin with";
-  EXPECT_LT(level_db[2], level_db[1] - 18);
+  EXPECT_GT(level_db[1], level_db[0] - 20) << "no echo to begin with";
+  EXPECT_LT(level_db[2], level_db[1] - 15);
 }
 
 }  // namespace

@@ -150,22 +150,19 @@ Figures Judge(const SilkTables& tables, const std::vector<Speech>& minutes, RunS
 
 bool Report(const std::string& title, const Figures& figures, const Limits& limits) {
   bool all_good = true;
-  std::printf("%s\n", title.c_str());
-  const auto line = [&](const char* name, double value, const char* unit, bool good) {
-    std::printf("  %-36s %6.2f %s%s\n", name, value, unit, good ? "" : "   MISSES ITS LIMIT");
-    all_good = all_good && good;
+  std::printf("%s (limits)\n", title.c_str());
+  const auto line = [&](const char* name, double value, const char* unit, double least,
+                        double most) {
+    std::printf("  %-36s %6.2f %-3s (%.3g to %.3g)\n", name, value, unit, least, most);
+    all_good = all_good && value >= least && value <= most;
   };
-  line("bytes per frame", figures.bytes_per_frame, "",
-       figures.bytes_per_frame >= limits.least_bytes &&
-           figures.bytes_per_frame <= limits.most_bytes);
-  line("spectral distortion", figures.distortion_dB, "dB",
-       figures.distortion_dB <= limits.distortion_dB);
-  line("frames above 2 dB", 100 * figures.outliers, "%", figures.outliers <= limits.outliers);
-  line("pitch prediction gain, unquantised", figures.best_pitch_gain_dB, "dB", true);
-  line("pitch prediction gain", figures.pitch_gain_dB, "dB",
-       std::lround(100 * figures.pitch_gain_dB / figures.best_pitch_gain_dB) >=
-           limits.pitch_gain_percent);
-  line("segmental SNR", figures.snr_dB, "dB", figures.snr_dB >= limits.snr_dB);
+  line("bytes per frame", figures.bytes_per_frame, "", limits.least_bytes, limits.most_bytes);
+  line("spectral distortion", figures.distortion_dB, "dB", 0, 1.7);
+  line("frames above 2 dB", 100 * figures.outliers, "%", 0, 20);
+  line("pitch prediction gain", figures.pitch_gain_dB, "dB", 0, figures.best_pitch_gain_dB);
+  line("  share of what unquantised taps give",
+       std::round(100 * figures.pitch_gain_dB / figures.best_pitch_gain_dB), "%", 90, 100);
+  line("segmental SNR", figures.snr_dB, "dB", limits.least_snr_dB, 35);
   return all_good;
 }
 

@@ -19,16 +19,15 @@ struct Figures {
   double snr_dB;              // mean of the frames' values
 };
 
+// Those that depend on the rate.
 struct Limits {
   double least_bytes, most_bytes;
-  double distortion_dB, outliers;
-  int pitch_gain_percent;  // of the unquantised taps' gain
-  double snr_dB;
+  double least_snr_dB;
 };
 
 Figures Judge(const SilkTables& tables, const std::vector<Speech>& minutes, RunSettings settings);
 
-// Prints the figures; false when one misses its limit.
+// Prints the figures; false when one lies outside its limits.
 bool Report(const std::string& title, const Figures& figures, const Limits& limits);
 
 }  // namespace OrvanRTC

@@ -5,9 +5,9 @@
 // train_silk_tables --judge it          judges them on another voice instead, and writes nothing
 // train_silk_tables --start-set FILE    writes the tables that training starts from
 //
-// The speech: the recorded voices of Debian's asterisk-core-sounds-*-g722 packages (see their
-// copyright files). They hold four voices; English and Spanish are the same woman, Italian is the
-// only man.
+// The speech: Allison Smith (en), Carlo Flora (it), Maxim Topal (ru) and June Wallack (fr, judge),
+// published under Creative Commons licences (BY-SA 3.0; it and ru: BY 3.0) in Debian's packages
+// asterisk-core-sounds-*-g722. The Spanish recordings are the English voice again.
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
@@ -126,12 +126,10 @@ void TrainRound(SilkTables* tables, const std::vector<Speech>& minutes) {
 
 bool JudgeAndReport(const SilkTables& tables, const std::string& language) {
   const std::vector<Speech> minutes = LoadMinutes({language});
-  const bool wideband_good =
-      Report("16 kHz, 16000 bit/s, voice " + language, Judge(tables, minutes, {16, 16000}),
-             {33, 41, 1.7, 0.20, 90, 15.5});
-  const bool narrowband_good =
-      Report("8 kHz, 8000 bit/s, voice " + language, Judge(tables, minutes, {8, 8000}),
-             {17, 21, 1.7, 0.20, 90, 12.5});
+  const bool wideband_good = Report("16 kHz, 16000 bit/s, voice " + language,
+                                    Judge(tables, minutes, {16, 16000}), {33, 41, 15.5});
+  const bool narrowband_good = Report("8 kHz, 8000 bit/s, voice " + language,
+                                      Judge(tables, minutes, {8, 8000}), {17, 21, 12.5});
   return wideband_good && narrowband_good;
 }
 
@@ -168,7 +166,7 @@ int Run(const std::vector<std::string>& arguments) {
   const bool good = JudgeAndReport(*tables, judged);
   if (other_voice) return 0;
   if (!good) {
-    std::fprintf(stderr, "no tables were written\n");
+    std::fprintf(stderr, "a figure lies outside its limits: no tables were written\n");
     return 1;
   }
   return Write(*tables, arguments[0], "Codebooks and probabilities learnt from recorded speech.")

@@ -2,6 +2,7 @@
 // gets its lines here.
 #include "modules/audio_coding/codecs/audio_decoder.h"
 #include "modules/audio_coding/codecs/audio_decoder_g7221c.h"
+#include "modules/audio_coding/codecs/audio_decoder_hvxc.h"
 #include "modules/audio_coding/codecs/audio_decoder_silk.h"
 #include "modules/audio_coding/codecs/audio_decoder_zelk.h"
 #include "modules/audio_coding/codecs/cng/audio_decoder_cng.h"
@@ -59,6 +60,9 @@ std::unique_ptr<AudioDecoder> CreateAudioDecoder(int codec_type) {
     case kDecoderZELK:
     case kDecoderDRIM:
       return std::make_unique<AudioDecoderZelk>(codec_type);
+    case kDecoderTALV2k:
+    case kDecoderTALV4k:
+      return std::make_unique<AudioDecoderHvxc>(codec_type);
     default:
       return nullptr;
   }

@@ -5,6 +5,7 @@
 #include "modules/audio_processing/aec/echo_cancellation.h"
 #include "modules/audio_processing/audio_buffer.h"
 #include "modules/audio_processing/component_factories.h"
+#include "modules/audio_processing/per_channel_pair.h"
 #include "system_wrappers/check.h"
 
 namespace OrvanRTC {
@@ -14,9 +15,9 @@ constexpr int32_t kMinDeviceRate = 8000, kMaxDeviceRate = 96000;
 constexpr int32_t kImpreciseDelayOffset = 100;  // ms; a device with it is corrected early
 
 // The settings are written under the context's lock; what is read without it is atomic.
-class EchoCancellationImpl final : public EchoCancellationComponent {
+class EchoCancellationImpl final : public PerChannelPair<Aec, EchoCancellationComponent> {
  public:
-  using EchoCancellationComponent::EchoCancellationComponent;
+  using PerChannelPair::PerChannelPair;
 
   int32_t Enable(bool enable) override {
     std::lock_guard guard(*context_->lock);
@@ -113,7 +114,6 @@ class EchoCancellationImpl final : public EchoCancellationComponent {
     *setting = value;
     return Configure();
   }
-  Aec* first() const { return num_handles() > 0 ? static_cast<Aec*>(handle(0)) : nullptr; }
 
   void* CreateHandle() override {
     Aec* aec = nullptr;
@@ -125,9 +125,6 @@ class EchoCancellationImpl final : public EchoCancellationComponent {
   }
   int32_t ConfigureHandle(void* handle) override;
   void DestroyHandle(void* handle) override { RtcAec_Free(static_cast<Aec*>(handle)); }
-  int32_t num_handles_required() const override {
-    return context_->num_reverse_channels * context_->num_output_channels;
-  }
   int32_t GetHandleError(void* handle) const override;
   int32_t ReadStatuses(Aec* aec);
 
@@ -177,18 +174,11 @@ int32_t EchoCancellationImpl::GetHandleError(void* handle) const {
 int32_t EchoCancellationImpl::ProcessRenderAudio(AudioBuffer* audio) {
   if (!is_component_enabled()) return kApmNoError;
   ENGINE_CHECK(audio->num_channels() == context_->num_reverse_channels);
-  int32_t index = 0;
-  for (int32_t output = 0; output < context_->num_output_channels; ++output) {
-    for (int32_t channel = 0; channel < audio->num_channels(); ++channel) {
-      if (index >= num_handles()) return kApmNoHandleError;
-      Aec* aec = static_cast<Aec*>(handle(index++));
-      if (RtcAec_BufferFarend(aec, audio->low_band(channel), audio->samples_per_split_channel()) !=
-          0) {
-        return GetHandleError(aec);
-      }
-    }
-  }
-  return kApmNoError;
+  return ForEachPair([&](Aec* aec, int32_t, int32_t played) {
+    const int32_t result =
+        RtcAec_BufferFarend(aec, audio->low_band(played), audio->samples_per_split_channel());
+    return result == 0 ? kApmNoError : GetHandleError(aec);
+  });
 }
 
 int32_t EchoCancellationImpl::ProcessCaptureAudio(AudioBuffer* audio) {
@@ -200,24 +190,18 @@ int32_t EchoCancellationImpl::ProcessCaptureAudio(AudioBuffer* audio) {
   stream_has_echo_ = 0;
   stream_far_end_only_ = 0;
   stream_has_output_activity_ = 0;
-  int32_t index = 0;
-  for (int32_t channel = 0; channel < audio->num_channels(); ++channel) {
-    for (int32_t reverse = 0; reverse < context_->num_reverse_channels; ++reverse) {
-      if (index >= num_handles()) return kApmNoHandleError;
-      Aec* aec = static_cast<Aec*>(handle(index++));
-      int16_t* low = audio->low_band(channel);
-      int16_t* high = audio->high_band(channel);
-      if (RtcAec_Process(aec, low, high, low, high, audio->samples_per_split_channel(),
-                         context_->stream_delay_ms, stream_drift_samples_) != 0) {
-        const int32_t error = GetHandleError(aec);
-        if (error != kApmBadStreamParameterWarning) return error;
-      }
-      const int32_t error = ReadStatuses(aec);
-      if (error != kApmNoError) return error;
+  const int32_t error = ForEachPair([&](Aec* aec, int32_t captured, int32_t) {
+    int16_t* low = audio->low_band(captured);
+    int16_t* high = audio->high_band(captured);
+    if (RtcAec_Process(aec, low, high, low, high, audio->samples_per_split_channel(),
+                       context_->stream_delay_ms, stream_drift_samples_) != 0) {
+      const int32_t handle_error = GetHandleError(aec);
+      if (handle_error != kApmBadStreamParameterWarning) return handle_error;
     }
-  }
-  was_stream_drift_set_ = false;
-  return kApmNoError;
+    return ReadStatuses(aec);
+  });
+  if (error == kApmNoError) was_stream_drift_set_ = false;
+  return error;
 }
 
 int32_t EchoCancellationImpl::ReadStatuses(Aec* aec) {

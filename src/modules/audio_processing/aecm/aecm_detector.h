@@ -70,7 +70,7 @@ struct AecmDetector {
   int echo_mode = kAecmSpeakerphone;
   int magic_id = 0;  // device model
 
-  int blocks = 0;  // since the initialisation, as far as anybody wants to know
+  int blocks = 0;  // since the initialisation, up to a limit
 
   AecmLevel near, low_near;  // low: bins 0 and 1
   AecmLevel far, far_high;   // high: from bin 8 on

@@ -6,7 +6,7 @@
 
 #include "modules/audio_processing/aecm/echo_control_mobile.h"
 #include "modules/audio_processing/audio_buffer.h"
-#include "modules/audio_processing/component_factories.h"
+#include "modules/audio_processing/per_channel_pair.h"
 #include "system_wrappers/check.h"
 
 namespace OrvanRTC {
@@ -15,9 +15,9 @@ namespace {
 constexpr int32_t kHeadset = 0, kSpeakerphone = 3, kLoudSpeakerphone = 4;
 
 // The settings are written under the context's lock; what is read without it is atomic.
-class EchoControlMobileImpl final : public EchoControlMobileComponent {
+class EchoControlMobileImpl final : public PerChannelPair<AecMobile, EchoControlMobileComponent> {
  public:
-  using EchoControlMobileComponent::EchoControlMobileComponent;
+  using PerChannelPair::PerChannelPair;
 
   int32_t Enable(bool enable) override {
     std::lock_guard guard(*context_->lock);
@@ -57,10 +57,6 @@ class EchoControlMobileImpl final : public EchoControlMobileComponent {
   int32_t ProcessCaptureAudio(AudioBuffer* audio) override;
 
  private:
-  AecMobile* first() const {
-    return num_handles() > 0 ? static_cast<AecMobile*>(handle(0)) : nullptr;
-  }
-
   void* CreateHandle() override {
     AecMobile* aecm = nullptr;
     RtcAecm_Create(&aecm);
@@ -80,9 +76,6 @@ class EchoControlMobileImpl final : public EchoControlMobileComponent {
                                .magic_id = magic_id_});
   }
   void DestroyHandle(void* handle) override { RtcAecm_Free(static_cast<AecMobile*>(handle)); }
-  int32_t num_handles_required() const override {
-    return context_->num_reverse_channels * context_->num_output_channels;
-  }
   int32_t GetHandleError(void* handle) const override;
 
   int32_t routing_mode_ = kSpeakerphone;
@@ -127,43 +120,31 @@ int32_t EchoControlMobileImpl::GetEchoPath(void* echo_path, size_t size) const {
 int32_t EchoControlMobileImpl::ProcessRenderAudio(AudioBuffer* audio) {
   if (!is_component_enabled()) return kApmNoError;
   ENGINE_CHECK(audio->num_channels() == context_->num_reverse_channels);
-  int32_t index = 0;
-  for (int32_t output = 0; output < context_->num_output_channels; ++output) {
-    for (int32_t channel = 0; channel < audio->num_channels(); ++channel) {
-      if (index >= num_handles()) return kApmNoHandleError;
-      AecMobile* aecm = static_cast<AecMobile*>(handle(index++));
-      if (RtcAecm_BufferFarend(aecm, audio->low_band(channel), audio->samples_per_split_channel(),
-                               context_->debug_recording) != 0) {
-        return GetHandleError(aecm);
-      }
-    }
-  }
-  return kApmNoError;
+  return ForEachPair([&](AecMobile* aecm, int32_t, int32_t played) {
+    const int32_t result =
+        RtcAecm_BufferFarend(aecm, audio->low_band(played), audio->samples_per_split_channel(),
+                             context_->debug_recording);
+    return result == 0 ? kApmNoError : GetHandleError(aecm);
+  });
 }
 
 int32_t EchoControlMobileImpl::ProcessCaptureAudio(AudioBuffer* audio) {
   if (!is_component_enabled()) return kApmNoError;
   if (!context_->was_stream_delay_set) return kApmStreamParameterNotSetError;
   ENGINE_CHECK(audio->num_channels() == context_->num_output_channels);
-
   status_ = 0;
-  int32_t index = 0;
-  for (int32_t channel = 0; channel < audio->num_channels(); ++channel) {
-    for (int32_t reverse = 0; reverse < context_->num_reverse_channels; ++reverse) {
-      if (index >= num_handles()) return kApmNoHandleError;
-      AecMobile* aecm = static_cast<AecMobile*>(handle(index++));
-      int16_t* low = audio->low_band(channel);
-      int16_t* high = audio->high_band(channel);
-      int32_t status = 0;
-      if (RtcAecm_Process(aecm, low, nullptr, low, audio->samples_per_split_channel(),
-                          context_->stream_delay_ms, high, high, context_->debug_recording) != 0 ||
-          RtcAecm_get_status(aecm, &status) != 0) {
-        return GetHandleError(aecm);
-      }
-      status_ = status;
+  return ForEachPair([&](AecMobile* aecm, int32_t captured, int32_t) {
+    int16_t* low = audio->low_band(captured);
+    int16_t* high = audio->high_band(captured);
+    int32_t status = 0;
+    if (RtcAecm_Process(aecm, low, nullptr, low, audio->samples_per_split_channel(),
+                        context_->stream_delay_ms, high, high, context_->debug_recording) != 0 ||
+        RtcAecm_get_status(aecm, &status) != 0) {
+      return GetHandleError(aecm);
     }
-  }
-  return kApmNoError;
+    status_ = status;
+    return int32_t{kApmNoError};
+  });
 }
 
 }  // namespace

@@ -3,8 +3,8 @@
 #include <atomic>
 
 #include "modules/audio_processing/audio_buffer.h"
-#include "modules/audio_processing/component_factories.h"
 #include "modules/audio_processing/ed/exception_detection.h"
+#include "modules/audio_processing/per_channel_pair.h"
 #include "system_wrappers/check.h"
 
 namespace OrvanRTC {
@@ -12,9 +12,10 @@ namespace {
 
 constexpr int32_t kMinDeviceRate = 8000, kMaxDeviceRate = 96000;
 
-class ExceptionDetectionImpl final : public ExceptionDetectionComponent {
+class ExceptionDetectionImpl final
+    : public PerChannelPair<ExceptionDetector, ExceptionDetectionComponent> {
  public:
-  using ExceptionDetectionComponent::ExceptionDetectionComponent;
+  using PerChannelPair::PerChannelPair;
 
   int32_t set_device_sample_rate_hz(int32_t rate) override {
     if (rate < kMinDeviceRate || rate > kMaxDeviceRate) return kApmBadParameterError;
@@ -74,23 +75,19 @@ class ExceptionDetectionImpl final : public ExceptionDetectionComponent {
   }
   void* core_handle() const override {
     std::lock_guard guard(*context_->lock);
-    return is_component_enabled() ? first_core() : nullptr;
+    return is_component_enabled() ? ExceptionDetection_core(first()) : nullptr;
   }
 
   int32_t ProcessRenderAudio(AudioBuffer* audio) override;
   int32_t ProcessCaptureAudio(AudioBuffer* audio, float voice_probability) override;
 
  private:
-  ExceptionDetectionCore* first_core() const {
-    return num_handles() > 0 ? ExceptionDetection_core(static_cast<ExceptionDetector*>(handle(0)))
-                             : nullptr;
-  }
   // 0 while disabled.
   template <typename Call>
   int32_t WithCore(Call call) const {
     std::lock_guard guard(*context_->lock);
     if (!is_component_enabled()) return kApmNoError;
-    ExceptionDetectionCore* core = first_core();
+    ExceptionDetectionCore* core = ExceptionDetection_core(first());
     return core != nullptr ? call(core) : int32_t{kApmNoHandleError};
   }
 
@@ -106,9 +103,6 @@ class ExceptionDetectionImpl final : public ExceptionDetectionComponent {
   int32_t ConfigureHandle(void*) override { return kApmNoError; }
   void DestroyHandle(void* handle) override {
     ExceptionDetection_Free(static_cast<ExceptionDetector*>(handle));
-  }
-  int32_t num_handles_required() const override {
-    return context_->num_reverse_channels * context_->num_output_channels;
   }
   int32_t GetHandleError(void* handle) const override;
 
@@ -135,44 +129,30 @@ int32_t ExceptionDetectionImpl::GetDelayMetrics(int32_t* median, int32_t* std, f
   std::lock_guard guard(*context_->lock);
   if (!median || !std || !third) return kApmNullPointerError;
   if (!is_component_enabled() || !metrics_enabled_) return kApmNotEnabledError;
-  return first_core() ? kApmUnsupportedFunctionError : kApmNoHandleError;
+  return ExceptionDetection_core(first()) ? kApmUnsupportedFunctionError : kApmNoHandleError;
 }
 
 int32_t ExceptionDetectionImpl::ProcessRenderAudio(AudioBuffer* audio) {
   if (!is_component_enabled()) return kApmNoError;
   ENGINE_CHECK(audio->num_channels() == context_->num_reverse_channels);
-  int32_t index = 0;
-  for (int32_t output = 0; output < context_->num_output_channels; ++output) {
-    for (int32_t channel = 0; channel < audio->num_channels(); ++channel) {
-      if (index >= num_handles()) return kApmNoHandleError;
-      ExceptionDetector* detector = static_cast<ExceptionDetector*>(handle(index++));
-      if (ExceptionDetection_BufferFarend(detector, audio->low_band(channel),
-                                          audio->samples_per_split_channel()) != 0) {
-        return GetHandleError(detector);
-      }
-    }
-  }
-  return kApmNoError;
+  return ForEachPair([&](ExceptionDetector* detector, int32_t, int32_t played) {
+    const int32_t result = ExceptionDetection_BufferFarend(detector, audio->low_band(played),
+                                                           audio->samples_per_split_channel());
+    return result == 0 ? kApmNoError : GetHandleError(detector);
+  });
 }
 
 int32_t ExceptionDetectionImpl::ProcessCaptureAudio(AudioBuffer* audio, float voice_probability) {
   if (!is_component_enabled()) return kApmNoError;
   if (!context_->was_stream_delay_set) return kApmStreamParameterNotSetError;
   ENGINE_CHECK(audio->num_channels() == context_->num_output_channels);
-  int32_t index = 0;
-  for (int32_t channel = 0; channel < audio->num_channels(); ++channel) {
-    for (int32_t reverse = 0; reverse < context_->num_reverse_channels; ++reverse) {
-      if (index >= num_handles()) return kApmNoHandleError;
-      ExceptionDetector* detector = static_cast<ExceptionDetector*>(handle(index++));
-      if (ExceptionDetection_Process(detector, audio->low_band(channel), audio->high_band(channel),
-                                     audio->samples_per_split_channel(), context_->stream_delay_ms,
-                                     voice_probability) != 0) {
-        const int32_t error = GetHandleError(detector);
-        if (error != kApmBadStreamParameterWarning) return error;
-      }
-    }
-  }
-  return kApmNoError;
+  return ForEachPair([&](ExceptionDetector* detector, int32_t captured, int32_t) {
+    const int32_t result = ExceptionDetection_Process(
+        detector, audio->low_band(captured), audio->high_band(captured),
+        audio->samples_per_split_channel(), context_->stream_delay_ms, voice_probability);
+    const int32_t error = result == 0 ? kApmNoError : GetHandleError(detector);
+    return error == kApmBadStreamParameterWarning ? int32_t{kApmNoError} : error;
+  });
 }
 
 }  // namespace

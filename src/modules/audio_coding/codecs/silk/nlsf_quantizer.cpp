@@ -59,9 +59,6 @@ void SilkFillFloatNlsfCodebook(SilkFloatNlsfCodebook* out, const SilkNlsfCodeboo
       out->rates[row] = static_cast<float>(stage.rates_Q5[v]) / 32.0f;
     }
   }
-  for (int i = 0; i <= codebook.order; ++i) {
-    out->min_spacing[i] = static_cast<float>(codebook.min_spacing_Q15[i]) / 32768.0f;
-  }
 }
 
 void SilkNlsfWeights(float* weights, const float* nlsf, int order) {

@@ -21,7 +21,6 @@ inline constexpr int kSilkMaxSubframe = 120;  // 5 ms
 struct SilkFloatNlsfCodebook {
   float vectors[kSilkMaxNlsfVectors][kSilkMaxOrder];
   float rates[kSilkMaxNlsfVectors];
-  float min_spacing[kSilkMaxOrder + 1];
 };
 
 // One redundant copy of a packet.

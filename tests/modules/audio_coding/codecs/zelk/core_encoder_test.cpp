@@ -130,6 +130,27 @@ TEST(ZelkCoreEncoderTest, SettingsChooseQuantiserAndShaping) {
   }
 }
 
+TEST(ZelkCoreEncoderTest, InternalRateFollowsTheTargetRate) {
+  // Speech with a pause every few seconds: 20 s at 16 kbit/s, 80 s at 9, then 80 s at 20.
+  const std::vector<int16_t> speech = Speech(16000, 60);
+  Line line({16000, 16000, 320, 16000, 0, 0, 1, 0, 0});
+  std::vector<int> rates;
+  double before = 0;
+  double largest_step = 0;
+  for (int frame = 0; frame < 9000; ++frame) {
+    line.control.bit_rate = frame < 1000 ? 16000 : frame < 5000 ? 9000 : 20000;
+    const std::vector<int16_t> output = line.Send(&speech[frame % 3000 * 320]);
+    ASSERT_EQ(320u, output.size());
+    if (rates.empty() || rates.back() != line.encoder->fs_kHz) {
+      rates.push_back(line.encoder->fs_kHz);
+      largest_step = std::max(largest_step, std::abs(output[0] - before));
+    }
+    before = output.back();
+  }
+  EXPECT_EQ((std::vector<int>{16, 12, 8, 12, 16}), rates);
+  EXPECT_LT(largest_step, 200);  // switches happen in pauses
+}
+
 // A packet carries a coarse copy of the one before it, behind its own frame.
 TEST(ZelkCoreEncoderTest, RedundantCopiesCanBePlayed) {
   const std::vector<int16_t> speech = Speech(16000, 20);

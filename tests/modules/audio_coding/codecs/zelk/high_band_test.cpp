@@ -25,31 +25,36 @@ double Rms(const int16_t* x, int n) {
 }
 
 TEST(ZelkFilterBankTest, BandsJoinToWhatTheyCameFrom) {
-  // Noise at half level, then clicks and swings that reach full scale in both bands.
-  for (bool loud : {false, true}) {
-    ZelkQmfSplitState split = {};
-    ZelkQmfMergeState merge = {};
-    std::mt19937 random(1);
-    std::vector<int16_t> input(20 * kFrame), output(20 * kFrame);
-    for (size_t i = 0; i < input.size(); ++i) {
-      input[i] = loud ? (random() % 8 < 4 ? INT16_MAX : INT16_MIN)
-                      : static_cast<int16_t>(random() % 20000 - 10000);
-    }
-    for (size_t at = 0; at < input.size(); at += kFrame) {
-      int16_t low[kBand], high[kBand];
-      ZelkQmfSplit(&split, &input[at], kFrame, low, high);
-      ZelkQmfMerge(&merge, low, high, kFrame, &output[at]);
-    }
-    double error = 0, energy = 0;
-    int flipped = 0;
-    for (size_t i = 0; i + 63 < input.size(); ++i) {
-      error += std::pow(output[i + 63] - input[i], 2);
-      energy += std::pow(input[i], 2);
-      flipped += std::abs(output[i + 63] - input[i]) > 50000;
-    }
-    EXPECT_LT(error, (loud ? 0.05 : 0.001) * energy);
-    EXPECT_EQ(0, flipped);
+  ZelkQmfSplitState split = {};
+  ZelkQmfMergeState merge = {};
+  std::mt19937 random(1);
+  std::vector<int16_t> input(20 * kFrame), output(20 * kFrame);
+  for (int16_t& sample : input) sample = static_cast<int16_t>(random() % 60000 - 30000);
+  for (size_t at = 0; at < input.size(); at += kFrame) {
+    int16_t low[kBand], high[kBand];
+    ZelkQmfSplit(&split, &input[at], kFrame, low, high);
+    ZelkQmfMerge(&merge, low, high, kFrame, &output[at]);
   }
+  double error = 0, energy = 0;
+  for (size_t i = 0; i + 63 < input.size(); ++i) {
+    error += std::pow(output[i + 63] - input[i], 2);
+    energy += std::pow(input[i], 2);
+  }
+  EXPECT_LT(error, 0.001 * energy);
+}
+
+TEST(ZelkFilterBankTest, LoudestBandsEndAtTheLimit) {
+  // Bands that meet every tap of the filter with full scale and its sign.
+  int16_t low[kBand] = {16384}, high[kBand] = {}, output[kFrame];
+  ZelkQmfMergeState merge = {};
+  ZelkQmfMerge(&merge, low, high, kFrame, output);
+  for (int q = 0; q < 32; ++q) {
+    low[31 - q] = output[2 * q] > 0 ? 32767 : -32767;
+    high[31 - q] = static_cast<int16_t>(-low[31 - q]);
+  }
+  merge = {};
+  ZelkQmfMerge(&merge, low, high, kFrame, output);
+  EXPECT_EQ(32767, output[62]);
 }
 
 TEST(ZelkHighBandTest, LoudSynthesisStaysAtTheLimit) {
@@ -66,45 +71,44 @@ TEST(ZelkHighBandTest, LoudSynthesisStaysAtTheLimit) {
   EXPECT_EQ(INT16_MAX, residual[kSubframe / 2]);
 }
 
-// Feeds noise of the given level by subframe into the upper band; the first frame comes before.
-struct Encoded {
-  explicit Encoded(const double (&levels)[12]) {
+// Noise with a burst that fills one subframe of the last frame. The upper band is coded 5 ms behind
+// the input, as the core codes the lower one, and the filter bank adds 32 samples.
+TEST(ZelkHighBandTest, TailTellsEnvelopeAndWhereABurstIs) {
+  constexpr double kQuiet = 80;
+  constexpr double kLoud = 1600;
+  for (int burst = 0; burst < 4; ++burst) {
     std::mt19937 random(1);
     std::normal_distribution<double> noise;
+    ZelkHighBandEncoder state = {};
     state.frame_length = kFrame;
-    for (int i = 0; i < 2 * kBand + kSubframe; ++i) {
-      state.history[i] = static_cast<int16_t>(levels[i / kSubframe] * noise(random));
+    const int start = 2 * kFrame + (burst - 1) * 2 * kSubframe - 32;
+    for (int frame = 0; frame < 3; ++frame) {
+      int16_t input[kFrame], low[kBand];
+      for (int i = 0; i < kFrame; ++i) {
+        const int at = frame * kFrame + i;
+        const bool loud = at >= start && at < start + 2 * kSubframe;
+        input[i] = static_cast<int16_t>((loud ? kLoud : kQuiet) * noise(random));
+      }
+      ZelkSplitBands(&state, input, low);
     }
-    char buffer[16];
+    char tail[16];
     SpeexBits bits;
-    speex_bits_init_buffer(&bits, buffer, sizeof(buffer));
+    speex_bits_init_buffer(&bits, tail, sizeof(tail));
     const int32_t excitation_levels_Q15[4] = {32768, 32768, 32768, 32768};
     ZelkHighBandEncode(state, excitation_levels_Q15, &bits);
-    EXPECT_EQ(32, bits.nbBits);
-    std::copy_n(buffer, 4, tail);
-  }
-  ZelkHighBandEncoder state = {};
-  char tail[4];
-};
+    ASSERT_EQ(32, bits.nbBits);
 
-TEST(ZelkHighBandTest, TailTellsEnvelopeAndWhereABurstIs) {
-  for (int burst = 0; burst < 4; ++burst) {
-    double levels[12];
-    std::fill_n(levels, 12, 50.0);
-    levels[4 + burst] = 800;  // the frame begins behind one frame of history
-    Encoded encoded(levels);
-
-    int32_t nlsf_Q15[8], looked_up_Q15[8];
-    ZelkEnvelopeAnalysis(nlsf_Q15, encoded.state.history + kBand - 8, kSubframe);
-    ZelkEnvelopeQuantize(nlsf_Q15);
-    SpeexBits bits;
-    speex_bits_set_bit_buffer(&bits, encoded.tail, 4);
+    int32_t quantised_Q15[8], looked_up_Q15[8];
+    ZelkEnvelopeAnalysis(quantised_Q15, state.history + kBand - 8, kSubframe);
+    ZelkEnvelopeQuantize(quantised_Q15);
+    speex_bits_rewind(&bits);
     ZelkEnvelopeLookup(looked_up_Q15, speex_bits_unpack_unsigned(&bits, 12));
-    EXPECT_TRUE(std::equal(nlsf_Q15, nlsf_Q15 + 8, looked_up_Q15));
+    EXPECT_TRUE(std::equal(quantised_Q15, quantised_Q15 + 8, looked_up_Q15));
     for (int k = 0; k < 4; ++k) {
       const double level = ZelkGainLookup(speex_bits_unpack_unsigned(&bits, 5)) / 32768.0;
-      EXPECT_GT(level, levels[4 + k] / 2) << "burst " << burst << ", subframe " << k;
-      EXPECT_LT(level, levels[4 + k] * 2) << "burst " << burst << ", subframe " << k;
+      const double expected = (k == burst ? kLoud : kQuiet) / std::sqrt(2);  // half the spectrum
+      EXPECT_GT(level, expected / 2) << "burst " << burst << ", subframe " << k;
+      EXPECT_LT(level, expected * 2) << "burst " << burst << ", subframe " << k;
     }
   }
 }

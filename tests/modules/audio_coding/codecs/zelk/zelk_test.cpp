@@ -6,11 +6,13 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
+#include <random>
 #include <string>
 #include <vector>
 
 #include "modules/audio_coding/codecs/silk/resampler.h"
 #include "modules/audio_coding/codecs/silk/silk.h"
+#include "modules/audio_coding/codecs/zelk/core_encoder.h"
 #include "modules/audio_coding/codecs/zelk/filter_bank.h"
 #include "tools/recorded_speech.h"
 
@@ -45,6 +47,12 @@ std::vector<int16_t> Minute(int api_Hz) {
   SilkResamplerInit(&resampler, kRecordedSpeechRateHz, api_Hz);
   SilkResample(&resampler, faster.data(), speech.data(), static_cast<int>(speech.size()));
   return faster;
+}
+
+double Level(const std::vector<int16_t>& samples) {
+  double sum = 0;
+  for (int16_t sample : samples) sum += std::abs(sample);
+  return sum / static_cast<double>(samples.size());
 }
 
 // The delay at which the beginnings of the two are most alike, and how much they are.
@@ -135,11 +143,6 @@ TEST(ZelkTest, PayloadsThatAreNoFrameAreConcealed) {
   std::vector<uint8_t> payload(1300);
   std::vector<int16_t> output(640);
   int16_t refresh, type;
-  const auto level = [&] {
-    double sum = 0;
-    for (int16_t sample : output) sum += std::abs(sample);
-    return sum / 640;
-  };
   for (int length : {1, 4, 1255, 3000, 100000}) {
     SCOPED_TRACE(length);
     double before = 0;
@@ -147,16 +150,42 @@ TEST(ZelkTest, PayloadsThatAreNoFrameAreConcealed) {
       const int bytes =
           Zelk_Encode(encoder.get(), &speech[f * 640], 640, 1300, payload.data(), &refresh);
       ASSERT_EQ(640, Zelk_Decode(decoder.get(), payload.data(), bytes, output.data(), &type));
-      before = level();
+      before = Level(output);
     }
     const std::vector<uint8_t> bad(length, 0x55);
     ASSERT_EQ(640, Zelk_Decode(decoder.get(), bad.data(), length, output.data(), &type));
-    EXPECT_GT(level(), before / 4);
-    EXPECT_LT(level(), before * 2);
+    EXPECT_GT(Level(output), before / 4);
+    EXPECT_LT(Level(output), before * 2);
   }
   std::fill(output.begin(), output.end(), 1234);
   EXPECT_EQ(0, Zelk_Decode(decoder.get(), payload.data(), 0, output.data(), &type));
   EXPECT_EQ(640, std::count(output.begin(), output.end(), 1234));
+}
+
+// A payload is one frame. One that announces another must not take the place of the next payload.
+TEST(ZelkTest, UnfinishedPacketHoldsNothingUp) {
+  std::vector<int16_t> noise(640), output(640);
+  std::minstd_rand random(1);
+  for (int16_t& sample : noise) sample = static_cast<int16_t>(random() % 20000 - 10000);
+  auto core = std::make_unique<ZelkCoreEncoderState>();
+  ZelkEncoderControl control;
+  ZelkEnc_Init(core.get(), &control);
+  control = {16000, 16000, 640, 16000, 0, 2, 1, 0, 0};  // two frames a packet
+  uint8_t loud[1300], quiet[1300];
+  int16_t refresh, type;
+  int16_t bytes = 1250;
+  ASSERT_EQ(kSilkEncOk,
+            ZelkEnc_Encode(core.get(), control, noise.data(), 640, loud, &bytes, &refresh));
+
+  const Decoder decoder = CreateDecoder(32000);
+  ASSERT_EQ(640, Zelk_Decode(decoder.get(), loud, bytes + 4, output.data(), &type));
+  const double loud_level = Level(output);
+  EXPECT_GT(loud_level, 500);
+  const std::vector<int16_t> silence(640);
+  const int quiet_bytes =
+      Zelk_Encode(CreateEncoder(32000).get(), silence.data(), 640, 1300, quiet, &refresh);
+  ASSERT_EQ(640, Zelk_Decode(decoder.get(), quiet, quiet_bytes, output.data(), &type));
+  EXPECT_LT(Level(output), 0.3 * loud_level);
 }
 
 TEST(ZelkTest, WrongCallsAreRefused) {

@@ -1,0 +1,28 @@
+// The host of an engine whose packets go straight to another engine in the same process.
+#ifndef TESTS_CALLS_DIRECT_HOST_H_
+#define TESTS_CALLS_DIRECT_HOST_H_
+
+#include <chat_engine/chat_engine.h>
+
+namespace OrvanRTC {
+
+class DirectHost final : public HostAudioTransport, public HostEventHandler {
+ public:
+  int32_t SendAudioPacket(const uint8_t* data, uint32_t length, uint8_t payload_type, int32_t,
+                          uint32_t timestamp, uint16_t sequence_number) override {
+    if (!receiver) return 0;
+    return receiver->receivePacket(1, data, length, payload_type, timestamp, sequence_number);
+  }
+  void OnDeviceEvent(int32_t) override {}
+  void OnError(int32_t) override {}
+  void OnWarning(int32_t) override {}
+  void OnEvent(int32_t) override {}
+  void OnAudioDeviceChanged(const char*, int32_t, int32_t) override {}
+  void OnDeviceStateChanged(const char*, int32_t, int32_t) override {}
+
+  AudioFacade* receiver = nullptr;  // null: nobody listens
+};
+
+}  // namespace OrvanRTC
+
+#endif  // TESTS_CALLS_DIRECT_HOST_H_
