@@ -8,13 +8,13 @@
 #include <ctime>
 #include <vector>
 
-#include "modules/audio_coding/codecs/hvxc/frame_format.h"
 #include "modules/audio_coding/codecs/hvxc/hvxc.h"
+#include "tests/modules/audio_coding/sound_measures.h"
+#include "tools/recorded_speech.h"
 
 namespace OrvanRTC {
 namespace {
 
-constexpr int kFrames = 3000;  // a minute
 using Payload = std::vector<uint8_t>;
 
 // Other programs on the machine do not count.
@@ -46,26 +46,41 @@ class FrameTimes {
   std::vector<double> microseconds_;
 };
 
-// Syllables: vowels of changing pitch, with consonants between.
-std::vector<Payload> Syllables(int32_t bit_rate) {
-  std::vector<Payload> payloads(kFrames, Payload(bit_rate / 400));
-  for (int i = 0; i < kFrames; ++i) {
-    HvxcFrameIndices frame = {};
-    frame.lsp[0] = i / 5 % 32;
-    frame.vuv = i % 10 < 6 ? 1 + i / 10 % 3 : 0;
-    frame.pitch = 30 + i / 10 % 60;
-    frame.envelope_gain = 15;
-    frame.noise.shape[0] = i % 64;
-    frame.noise.gain[0] = i % 8;
-    pack_bits_fixed(frame, bit_rate == 4000 ? kHvxcRate4000 : kHvxcRate2000, payloads[i].data());
+const std::vector<int16_t>& Speech() {
+  static const std::vector<int16_t> speech =
+      Resampled(RecordedSpeech("fr", 60), kRecordedSpeechRateHz, 8000);
+  return speech;
+}
+
+std::vector<Payload> EncodeMinute(int32_t bit_rate, FrameTimes* times) {
+  HvxcEncoderCell* encoder = nullptr;
+  Hvxc_CreateEncoder(&encoder);
+  Hvxc_EncoderInit(encoder, bit_rate);
+  std::vector<Payload> payloads;
+  for (size_t at = 0; at + kHvxcFrameSamples <= Speech().size(); at += kHvxcFrameSamples) {
+    Payload payload(kHvxcMaxFrameBytes);
+    times->Measure([&] {
+      payload.resize(Hvxc_Encode(encoder, &Speech()[at], kHvxcFrameSamples, kHvxcMaxFrameBytes,
+                                 payload.data()));
+    });
+    payloads.push_back(payload);
   }
+  Hvxc_FreeEncoder(encoder);
   return payloads;
 }
 
+void Encode(benchmark::State& state) {
+  Speech();
+  FrameTimes times;
+  for (auto _ : state) EncodeMinute(static_cast<int32_t>(state.range(0)), &times);
+  times.Report(state);
+}
+BENCHMARK(Encode)->Arg(2000)->Arg(4000)->Unit(benchmark::kMillisecond);
+
 void Decode(benchmark::State& state) {
   const int32_t bit_rate = static_cast<int32_t>(state.range(0));
-  const std::vector<Payload> payloads = Syllables(bit_rate);
-  FrameTimes times;
+  FrameTimes unused, times;
+  const std::vector<Payload> payloads = EncodeMinute(bit_rate, &unused);
   for (auto _ : state) {
     HvxcDecoderCell* decoder = nullptr;
     Hvxc_CreateDecoder(&decoder);

@@ -39,7 +39,7 @@ class AudioPlayer {
   int64_t last_packet_ms() const { return last_packet_ms_; }
 
   // Of the output mixer.
-  StereoPlace place = StereoPlace::kCentre;
+  std::atomic<StereoPlace> place{StereoPlace::kCentre};
   int32_t activity = 0;
 
  private:

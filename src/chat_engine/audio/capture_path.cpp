@@ -84,11 +84,11 @@ bool CapturePath::ProcessCapturedAudio(const int16_t* samples, uint32_t samples_
       level = 255;
       max_level = mic_level;
     }
-    // Rounding must not look like a hand on the slider.
-    if (mic_level == last_device_level_) level = last_proposed_level_;
   } else {
     max_level = 0;
   }
+  // Rounding must not look like a hand on the slider.
+  if (mic_level == last_device_level_) level = last_proposed_level_;
 
   ReportLevel();
   if (!GenerateAudioFrame(samples, samples_per_channel, channels, rate)) return false;
@@ -178,9 +178,10 @@ void CapturePath::ReportLevel() {
 void CapturePath::PublishStatistics() {
   AudioProcessing* processing = shared_.near_end();
   const int32_t howling = processing->exception_detection()->howling_state();
-  if (GetStatistic(&ChatEngineStats::howling_state) <= kHowling && howling > kHowling) {
+  if (howling_state_ <= kHowling && howling > kHowling) {
     observer_.Tell([](AudioEngineObserver& observer) { observer.OnWarning(kHowlingEvent); });
   }
+  howling_state_ = howling;
   SetStatistic(&ChatEngineStats::howling_state, howling);
   SetStatistic(&ChatEngineStats::render_capture_balance,
                processing->render_capture_balance() + 200);

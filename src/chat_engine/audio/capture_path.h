@@ -71,6 +71,7 @@ class CapturePath {
   int32_t level_blocks_ = 0;
   int32_t last_proposed_level_ = 0;
   uint32_t last_device_level_ = 0;
+  int32_t howling_state_ = 0;
   int32_t recorded_calls_ = 0;
   int32_t checked_calls_ = 0;
   int64_t checked_time_ms_ = 0;

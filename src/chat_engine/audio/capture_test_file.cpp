@@ -2,21 +2,19 @@
 #include "chat_engine/audio/capture_test_file.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "common_audio/audio_frame.h"
 
 namespace OrvanRTC {
 
 int32_t CaptureTestFile::Set(const char* file) {
+  // Opened before the lock, for which the capture thread waits.
+  std::unique_ptr<AudioFileReader> reader = file ? CreateMediaFileReader() : nullptr;
+  if (reader && !reader->Open(file)) reader.reset();
   std::lock_guard<std::mutex> guard(lock_);
-  if (!file) {
-    reader_.reset();
-    return 0;
-  }
-  reader_ = CreateMediaFileReader();
-  if (reader_ && reader_->Open(file)) return 0;
-  reader_.reset();
-  return 1;
+  std::swap(reader_, reader);
+  return file && !reader_ ? 1 : 0;
 }
 
 void CaptureTestFile::Rewind() {

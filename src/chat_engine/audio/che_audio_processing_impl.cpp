@@ -220,12 +220,9 @@ int32_t ChEAudioProcessingImpl::SetFarendNsStatus(bool enable, int32_t mode) {
   Trace::Add(kTraceDebugInfo, kModuleAudioEngine, shared_.instance_id(),
              "SetFarendNsStatus(enable=%d, mode=%d)", enable, mode);
   NoiseSuppression* suppression = far().upper_band_noise_suppression();
-  if (suppression->set_level(LevelOfNsMode(mode, suppression->level())) != 0 ||
-      suppression->Enable(enable) != 0) {
-    shared_.statistics().SetLastError(kProcessingFailed, kTraceError);
-    return -1;
-  }
-  return 0;
+  return Check(suppression->set_level(LevelOfNsMode(mode, suppression->level())) != 0 ||
+                   suppression->Enable(enable) != 0,
+               "SetFarendAgcStatus() failed to set Ns level");
 }
 
 int32_t ChEAudioProcessingImpl::GetRxNsStatus(bool* enabled, int32_t* mode) {
@@ -274,8 +271,8 @@ int32_t ChEAudioProcessingImpl::SetFarendAgcConfig(const AgcConfig& config) {
 
 int32_t ChEAudioProcessingImpl::GetFarendAgcConfig(AgcConfig* config) {
   if (!shared_.statistics().RequireInitialized("GetFarendAgcConfig")) return -1;
-  Trace::Add(kTraceDebugInfo, kModuleAudioEngine, shared_.instance_id(), "%s",
-             "Channel::GetRxAgcConfig(config=%?)");
+  Trace::Add(kTraceDebugInfo, kModuleAudioEngine, shared_.instance_id(),
+             "Channel::GetRxAgcConfig(config=?)");
   ReadAgcConfig(far().gain_control(), config);
   Trace::Add(kTraceInfo, kModuleAudioEngine, shared_.instance_id(),
              "GetRxAgcConfig() => targetLeveldBOv=%u, digitalCompressionGaindB=%u, "

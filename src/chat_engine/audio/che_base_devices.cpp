@@ -55,9 +55,10 @@ int32_t Ask(AudioDeviceModule* device, int32_t input) {
              : -1;
 }
 
-bool Succeeds(int32_t result, const char* call, const char* argument) {
+// arguments: name=value, ...
+bool Succeeds(int32_t result, const char* call, const char* arguments) {
   if (result == 0) return true;
-  ENGINE_LOG(kLogError) << call << " failed: " << argument;
+  ENGINE_LOG(kLogError) << call << " failed: " << arguments;
   return false;
 }
 
@@ -103,6 +104,7 @@ int32_t ChEBaseImpl::Init(bool) {
 void ChEBaseImpl::UndoInit() {
   process_thread()->DeRegisterModule(device());
   process_thread()->Stop();
+  std::lock_guard<CriticalSectionWrapper> guard(device_lock());
   coding()->RegisterTransportCallback(nullptr);
   coding()->RegisterVADCallback(nullptr);
   device()->RegisterEventObserver(nullptr);
@@ -195,30 +197,32 @@ int32_t ChEBaseImpl::InitAPM() {
   EchoCancellation* echo = near->echo_cancellation();
   GainControl* gain = near->gain_control();
   const bool done =
-      Succeeds(echo->set_device_sample_rate_hz(48000), "set_device_sample_rate_hz", "48000") &&
-      Succeeds(near->set_sample_rate_hz(16000), "set_sample_rate_hz", "16000") &&
-      Succeeds(near->set_num_channels(1, 1), "set_num_channels", "1") &&
-      Succeeds(near->set_num_reverse_channels(1), "set_num_reverse_channels", "1") &&
+      Succeeds(echo->set_device_sample_rate_hz(48000), "set_device_sample_rate_hz",
+               "48000=48000") &&
+      Succeeds(near->set_sample_rate_hz(16000), "set_sample_rate_hz", "16000=16000") &&
+      Succeeds(near->set_num_channels(1, 1), "set_num_channels", "1=1, 1=1") &&
+      Succeeds(near->set_num_reverse_channels(1), "set_num_reverse_channels", "1=1") &&
       Succeeds(near->high_pass_filter()->Enable(true), "high_pass_filter()->Enable",
-               "kDefaultHpState") &&
-      Succeeds(echo->enable_drift_compensation(false), "enable_drift_compensation", "false") &&
+               "kDefaultHpState=1") &&
+      Succeeds(echo->enable_drift_compensation(false), "enable_drift_compensation", "false=0") &&
       Succeeds(near->upper_band_noise_suppression()->set_level(1), "noise_suppression()->set_level",
-               "kDefaultNsMode") &&
+               "kDefaultNsMode=1") &&
       Succeeds(near->noise_suppression()->set_level(1), "noise_suppression()->set_level",
-               "kDefaultNsMode") &&
+               "kDefaultNsMode=1") &&
       Succeeds(gain->set_analog_level_limits(0, 255), "agc->set_analog_level_limits",
-               "kMinVolumeLevel, kMaxVolumeLevel") &&
-      Succeeds(gain->set_mode(GainControl::kAdaptiveAnalog), "agc->set_mode", "kDefaultAgcMode") &&
-      Succeeds(gain->Enable(true), "agc->Enable", "kDefaultAgcState") &&
+               "kMinVolumeLevel=0, kMaxVolumeLevel=255") &&
+      Succeeds(gain->set_mode(GainControl::kAdaptiveAnalog), "agc->set_mode", "kDefaultAgcMode=1") &&
+      Succeeds(gain->Enable(true), "agc->Enable", "kDefaultAgcState=1") &&
       Succeeds(near->level_estimator()->Enable(true), "level_estimator->Enable",
-               "kDefaultLeState") &&
+               "kDefaultLeState=1") &&
       Succeeds(near->exception_detection()->Enable(true), "exception_detection->Enable",
-               "kDefaultEdState");
+               "kDefaultEdState=1");
   if (!done) return -1;
   statistics().SetLastError(0);
 
   const bool agc_enabled = gain->mode() == GainControl::kAdaptiveAnalog && gain->is_enabled();
-  if (!Succeeds(device()->SetAGC(agc_enabled), "audio_device()->SetAGC", "agc_enabled")) {
+  if (!Succeeds(device()->SetAGC(agc_enabled), "audio_device()->SetAGC",
+                agc_enabled ? "agc_enabled=1" : "agc_enabled=0")) {
     statistics().SetLastError(kDeviceModuleFailed, kTraceWarning, "InitAPM");
   }
   InitFarEndProcessing();
@@ -337,7 +341,10 @@ int32_t ChEBaseImpl::StartSend() {
     std::lock_guard<CriticalSectionWrapper> device_guard(device_lock());
     Note(kTraceApiCall, "StartSend");
     if (!statistics().RequireInitialized("StartSend()")) return -1;
-    if (device()->Recording()) return 0;
+    if (device()->Recording()) {
+      sending_ = true;  // from now on it is the host's wish, also after a change of devices
+      return 0;
+    }
     if (IsUnselected(&AudioDeviceModule::RecordingDeviceId)) PrepareRecordingDevice();
     if (const int32_t error = device()->InitRecording(); error != 0) {
       failure.error = error < 1 ? error : kRecordingStartFailedEvent;

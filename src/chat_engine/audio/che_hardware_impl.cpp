@@ -129,6 +129,7 @@ int32_t ChEHardwareImpl::GetCurrentPlayoutDevice(char* id) {
 int32_t ChEHardwareImpl::SetAudioDeviceLayer(int32_t layer) {
   Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(),
              "SetAudioDeviceLayer(audioLayer=%d)", layer);
+  std::lock_guard<CriticalSectionWrapper> guard(shared_.api_lock());
   if (shared_.statistics().Initialized()) {
     shared_.statistics().SetLastError(kAlreadyInitialised, kTraceError);
     return -1;

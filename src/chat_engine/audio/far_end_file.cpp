@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "common_audio/numbers.h"
 #include "modules/audio_processing/audio_processing.h"
@@ -11,25 +12,25 @@
 namespace OrvanRTC {
 
 int32_t FarEndFile::Start(const char* path, int32_t loops, bool inject, bool replace) {
+  // Opened before the lock, for which the render thread waits.
+  std::unique_ptr<AudioFileReader> reader = CreateMediaFileReader();
+  if (!reader || !path || !reader->Open(path)) reader.reset();
   std::lock_guard<std::mutex> guard(lock_);
-  playing_ = false;
-  reader_ = CreateMediaFileReader();
-  if (!reader_ || !path || !reader_->Open(path)) {
-    reader_.reset();
-    return -1;
-  }
+  std::swap(reader_, reader);
+  playing_ = reader_ != nullptr;
+  if (!playing_) return -1;
   loops_left_ = loops;
   loops_for_ever_ = loops == -1;
   inject_ = inject;
   inject_adds_ = !replace;
-  playing_ = true;
   return reader_->LengthMs();
 }
 
 void FarEndFile::Stop() {
   Trace::Add(kTraceInfo, kModuleAudioEngine, -1, "OutputMixer::StopRenderFarendAudioFile()");
+  std::unique_ptr<AudioFileReader> reader;
   std::lock_guard<std::mutex> guard(lock_);
-  reader_.reset();
+  std::swap(reader_, reader);
   playing_ = false;
 }
 

@@ -122,7 +122,7 @@ int32_t OutputMixerImpl::MixPlayout(uint32_t samples_per_channel, uint8_t bytes_
   } else {
     MixMono(rate);
   }
-  if (recap_on_) ReportRecap();
+  if (Settings().recap) ReportRecap();
   if (reports_volume_) ReportVolumes();
   AddFile(stereo);
   OfferToObserver(&mixed_);
@@ -163,7 +163,6 @@ void OutputMixerImpl::MixMono(int32_t rate) {
   }
   conference_->Process();
   conference_->GetMixedFrame(&mixed_);
-  level_.ComputeLevel(mixed_);
 }
 
 void OutputMixerImpl::MixStereo(int32_t rate) {
@@ -181,10 +180,11 @@ void OutputMixerImpl::MixStereo(int32_t rate) {
       AudioFrameOps::StereoToMonoSamples(work_.data_, work_.samples_per_channel_, work_.data_);
       work_.num_channels_ = 1;
     }
-    AudioFrame& near_ear = player->place == StereoPlace::kRight ? right_ : left_;
-    AudioFrame& far_ear = player->place == StereoPlace::kRight ? left_ : right_;
+    const StereoPlace place = player->place;
+    AudioFrame& near_ear = place == StereoPlace::kRight ? right_ : left_;
+    AudioFrame& far_ear = place == StereoPlace::kRight ? left_ : right_;
     near_ear += work_;
-    if (player->place != StereoPlace::kCentre) work_ *= kFarEar;
+    if (place != StereoPlace::kCentre) work_ *= kFarEar;
     far_ear += work_;
   }
   mixed_.CopyFrom(left_);
@@ -217,14 +217,21 @@ void OutputMixerImpl::ChooseStereoPlaces() {
   if (playing_.size() < 3 || stereo_calls_ < kBlocksPerPlaceChoice) return;
   stereo_calls_ = 0;
 
-  std::vector<Player> top = playing_;
-  std::stable_sort(top.begin(), top.end(),
-                   [](const Player& a, const Player& b) { return a->activity > b->activity; });
+  AudioPlayer* top[3] = {};  // the most active first; of equals the lower user id
+  for (const Player& player : playing_) {
+    for (int i = 0; i < 3; ++i) {
+      if (top[i] && player->activity <= top[i]->activity) continue;
+      std::copy_backward(top + i, top + 2, top + 3);
+      top[i] = player.get();
+      break;
+    }
+  }
   // Whoever can keep a place keeps it.
   const auto third = [](StereoPlace a, StereoPlace b) {
     return static_cast<StereoPlace>(3 - static_cast<int>(a) - static_cast<int>(b));
   };
-  StereoPlace &a = top[0]->place, &b = top[1]->place, &c = top[2]->place;
+  const StereoPlace a = top[0]->place;
+  StereoPlace b = top[1]->place, c = top[2]->place;
   if (a == b && b == c) {
     b = a == StereoPlace::kCentre ? StereoPlace::kLeft : StereoPlace::kCentre;
     c = third(a, b);
@@ -233,6 +240,8 @@ void OutputMixerImpl::ChooseStereoPlaces() {
   } else if (a == b) {
     b = third(a, c);
   }
+  top[1]->place = b;
+  top[2]->place = c;
   for (const Player& player : playing_) player->activity = 0;
 }
 
@@ -251,8 +260,9 @@ void OutputMixerImpl::ReportRecap() {
     if (count < 0 || count > kRecapSlots) count = kRecapSlots;
     for (int32_t i = 0; i < count; ++i) available[i] &= of_player[i] != 0;
   }
-  if (!statistics_) return;
-  statistics_->Tell(
+  HostObject<JitterStatisticsCallback>* statistics = statistics_;
+  if (!statistics) return;
+  statistics->Tell(
       [&](JitterStatisticsCallback& callback) { callback.OnRecapAvailability(available, count); });
 }
 
@@ -265,45 +275,49 @@ void OutputMixerImpl::ReportVolumes() {
   ParticipantLevel levels[kMaxMixedParticipants];
   int32_t count = 0, total = 0;
   conference_->GetVolumeReport(levels, &count, &total);
-  if (count < 1 || !statistics_) return;
+  HostObject<JitterStatisticsCallback>* statistics = statistics_;
+  if (count < 1 || !statistics) return;
   UserVolume volumes[kMaxMixedParticipants];
   for (int32_t i = 0; i < count; ++i) volumes[i] = {levels[i].uid, levels[i].level};
-  statistics_->Tell([&](JitterStatisticsCallback& callback) {
+  statistics->Tell([&](JitterStatisticsCallback& callback) {
     callback.OnVolumes(volumes, count, total);
     Trace::Add(kTraceDebugInfo, kModuleAudioEngine, trace_id_,
                "Reporting far end speaker total volume : %d", total);
   });
 }
 
-void OutputMixerImpl::AnalyzeAtRate(int32_t rate) {
-  if (rate > kHighestProcessingRate || work_.sample_rate_hz_ > kHighestProcessingRate ||
-      Resample(work_.data_, work_.samples_per_channel_, 1, work_.sample_rate_hz_, reference_.data_,
-               kMaxDataSizeSamples, 1, rate, &render_resampler_) < 0) {
+void OutputMixerImpl::AnalyzeAtRate(const AudioFrame& played, int32_t rate) {
+  if (rate > kHighestProcessingRate ||
+      Resample(played.data_, played.samples_per_channel_, 1, played.sample_rate_hz_,
+               reference_.data_, kMaxDataSizeSamples, 1, rate, &render_resampler_) < 0) {
     return;
   }
   reference_.sample_rate_hz_ = rate;
   reference_.samples_per_channel_ = rate / 100;
   reference_.num_channels_ = 1;
-  reference_.timestamp_ = mixed_.timestamp_;
+  reference_.timestamp_ = played.timestamp_;
   near_end_->AnalyzeReverseStream(&reference_);
 }
 
 // The echo control hears what the speaker plays, in mono and at its own rate. Where the mix has
 // that form it goes there itself, since render compression changes what is played.
 void OutputMixerImpl::TellEchoControl() {
-  const int32_t rate = near_end_->sample_rate_hz();
-  const bool records = near_end_->is_call_recording() || near_end_->is_far_end_recording();
-  if (mixed_.num_channels_ == 1 && mixed_.sample_rate_hz_ == rate) {
-    if (records) near_end_->PushFarEndTap(mixed_.data_, mixed_.samples_per_channel_);
-    near_end_->AnalyzeReverseStream(&mixed_);
-  } else {
+  AudioFrame* played = &mixed_;
+  if (mixed_.num_channels_ == 2) {
     work_.CopyFrom(mixed_);
-    if (work_.num_channels_ == 2) {
-      AudioFrameOps::StereoToMonoSamples(work_.data_, work_.samples_per_channel_, work_.data_);
-      work_.num_channels_ = 1;
-    }
-    if (records) near_end_->PushFarEndTap(work_.data_, work_.samples_per_channel_);
-    AnalyzeAtRate(rate);
+    AudioFrameOps::StereoToMonoSamples(work_.data_, work_.samples_per_channel_, work_.data_);
+    work_.num_channels_ = 1;
+    played = &work_;
+  }
+  if (near_end_->is_call_recording() || near_end_->is_far_end_recording()) {
+    near_end_->PushFarEndTap(played->data_, played->samples_per_channel_);
+  }
+  if (mixed_.sample_rate_hz_ > kHighestProcessingRate) return;
+  const int32_t rate = near_end_->sample_rate_hz();
+  if (played->sample_rate_hz_ == rate) {
+    near_end_->AnalyzeReverseStream(played);
+  } else {
+    AnalyzeAtRate(*played, rate);
   }
   near_end_->ApplyRenderGain(&mixed_);
   near_end_->FeedRenderLoudness(&mixed_);

@@ -12,7 +12,6 @@
 #include "chat_engine/audio/far_end_file.h"
 #include "chat_engine/audio/output_mixer.h"
 #include "common_audio/audio_frame.h"
-#include "common_audio/audio_level.h"
 #include "common_audio/resampler/push_resampler.h"
 #include "modules/audio_conference_mixer/audio_conference_mixer.h"
 
@@ -62,11 +61,23 @@ class OutputMixerImpl final : public OutputMixer {
  private:
   using Player = std::shared_ptr<AudioPlayer>;
 
+  // What every player gets, also those to come.
+  struct PlayerSettings {
+    int32_t maximum_delay_ms = 0;
+    int32_t minimum_delay_ms = 0;
+    int32_t routing = 1;
+    int32_t dtx_mode = 0;
+    bool recap = false;
+    bool operator==(const PlayerSettings&) const = default;
+  };
+
+  PlayerSettings Settings();
   Player Find(uint32_t uid);
   Player FindOrCreate(uint32_t uid);
+  void ChoosePlaceOf(AudioPlayer* newcomer);
   std::vector<Player> AllPlayers();
   // For one user, or for all when uid is 0; the default is then stored too.
-  int32_t SetPlayoutDelay(uint32_t uid, int32_t delay_ms, int32_t* stored,
+  int32_t SetPlayoutDelay(uint32_t uid, int32_t delay_ms, int32_t PlayerSettings::*stored,
                           int32_t (AudioCodingModule::*set)(int32_t));
 
   void TakePlayers();
@@ -81,7 +92,7 @@ class OutputMixerImpl final : public OutputMixer {
   void ReportVolumes();
   void OfferToObserver(AudioFrame* frame);
   void TellEchoControl();
-  void AnalyzeAtRate(int32_t rate);  // the work frame
+  void AnalyzeAtRate(const AudioFrame& played, int32_t rate);
   int32_t PutOut(uint32_t samples_per_channel, uint8_t channels, uint32_t rate, void* samples,
                  uint32_t& samples_out);
 
@@ -92,14 +103,10 @@ class OutputMixerImpl final : public OutputMixer {
 
   std::mutex lock_;
   std::map<uint32_t, Player> players_;
-  HostObject<JitterStatisticsCallback>* statistics_ = nullptr;
-  int32_t maximum_delay_ms_ = 0;
-  int32_t minimum_delay_ms_ = 0;
-  int32_t routing_ = 1;
-  int32_t dtx_mode_ = 0;
+  PlayerSettings settings_;
 
+  std::atomic<HostObject<JitterStatisticsCallback>*> statistics_{nullptr};
   std::atomic<bool> stereo_{false};
-  std::atomic<bool> recap_on_{false};
   std::atomic<int32_t> recap_interval_{24};  // in blocks, like the next one
   std::atomic<int32_t> volume_interval_{10};
   std::atomic<bool> reports_volume_{false};
@@ -107,7 +114,6 @@ class OutputMixerImpl final : public OutputMixer {
   std::vector<Player> playing_;  // in ascending order of user ids
   std::vector<Player> leaving_;
   AudioFrame mixed_, work_, left_, right_, reference_;
-  AudioLevel level_;
   PushResampler output_resampler_;
   PushResampler render_resampler_;
   int32_t stereo_calls_ = 0;

@@ -7,8 +7,12 @@
 namespace OrvanRTC {
 
 void OutputMixerImpl::SetJitterStatisticsCallback(HostObject<JitterStatisticsCallback>* callback) {
-  std::lock_guard<std::mutex> guard(lock_);
   statistics_ = callback;
+}
+
+OutputMixerImpl::PlayerSettings OutputMixerImpl::Settings() {
+  std::lock_guard<std::mutex> guard(lock_);
+  return settings_;
 }
 
 OutputMixerImpl::Player OutputMixerImpl::Find(uint32_t uid) {
@@ -19,28 +23,35 @@ OutputMixerImpl::Player OutputMixerImpl::Find(uint32_t uid) {
 
 OutputMixerImpl::Player OutputMixerImpl::FindOrCreate(uint32_t uid) {
   if (Player player = Find(uid)) return player;
-  // Made outside the lock, for which the render thread waits.
-  int32_t maximum_delay, minimum_delay, routing, dtx_mode;
-  HostObject<JitterStatisticsCallback>* statistics;
-  {
-    std::lock_guard<std::mutex> guard(lock_);
-    maximum_delay = maximum_delay_ms_;
-    minimum_delay = minimum_delay_ms_;
-    routing = routing_;
-    dtx_mode = dtx_mode_;
-    statistics = statistics_;
-  }
-  Player player = std::make_shared<AudioPlayer>(uid, statistics);
-  player->coding().SetMaximumPlayoutDelay(maximum_delay);
-  player->coding().SetMinimumPlayoutDelay(minimum_delay);
-  player->coding().SetAudioRouting(routing);
-  player->coding().SetDtxMode(dtx_mode);
-  player->coding().EnableRecap(recap_on_);
+  // Made and set up outside the lock, for which the render thread waits; once more if the settings
+  // change meanwhile.
+  Player player = std::make_shared<AudioPlayer>(uid, statistics_);
+  AudioCodingModule& coding = player->coding();
+  for (PlayerSettings settings = Settings();;) {
+    coding.SetMaximumPlayoutDelay(settings.maximum_delay_ms);
+    coding.SetMinimumPlayoutDelay(settings.minimum_delay_ms);
+    coding.SetAudioRouting(settings.routing);
+    coding.SetDtxMode(settings.dtx_mode);
+    coding.EnableRecap(settings.recap);
 
-  std::lock_guard<std::mutex> guard(lock_);
-  const size_t before = players_.size();
-  if (before > 2) player->place = static_cast<StereoPlace>(before % 3);
-  return players_.emplace(uid, player).first->second;  // another thread may have been faster
+    std::lock_guard<std::mutex> guard(lock_);
+    if (settings == settings_) {
+      const auto [it, is_new] = players_.emplace(uid, player);
+      if (is_new) ChoosePlaceOf(player.get());
+      return it->second;  // of another thread, if that was faster
+    }
+    settings = settings_;
+  }
+}
+
+// Two share left and right, whoever comes later gets a place in turn.
+void OutputMixerImpl::ChoosePlaceOf(AudioPlayer* newcomer) {
+  const size_t before = players_.size() - 1;
+  if (before == 1) {
+    for (const auto& [uid, player] : players_) player->place = StereoPlace::kLeft;
+    newcomer->place = StereoPlace::kRight;
+  }
+  if (before > 2) newcomer->place = static_cast<StereoPlace>(before % 3);
 }
 
 std::vector<OutputMixerImpl::Player> OutputMixerImpl::AllPlayers() {
@@ -65,7 +76,7 @@ void OutputMixerImpl::SetFrameLayout(uint32_t uid, int32_t samples_per_payload, 
 int32_t OutputMixerImpl::SetAudioRouting(int32_t routing) {
   {
     std::lock_guard<std::mutex> guard(lock_);
-    routing_ = routing;
+    settings_.routing = routing;
   }
   for (const Player& player : AllPlayers()) player->coding().SetAudioRouting(routing);
   return 0;
@@ -74,13 +85,14 @@ int32_t OutputMixerImpl::SetAudioRouting(int32_t routing) {
 int32_t OutputMixerImpl::SetDtxMode(int32_t mode) {
   {
     std::lock_guard<std::mutex> guard(lock_);
-    dtx_mode_ = mode;
+    settings_.dtx_mode = mode;
   }
   for (const Player& player : AllPlayers()) player->coding().SetDtxMode(mode);
   return 0;
 }
 
-int32_t OutputMixerImpl::SetPlayoutDelay(uint32_t uid, int32_t delay_ms, int32_t* stored,
+int32_t OutputMixerImpl::SetPlayoutDelay(uint32_t uid, int32_t delay_ms,
+                                         int32_t PlayerSettings::*stored,
                                          int32_t (AudioCodingModule::*set)(int32_t)) {
   if (uid != 0) {
     Player player = Find(uid);
@@ -88,19 +100,19 @@ int32_t OutputMixerImpl::SetPlayoutDelay(uint32_t uid, int32_t delay_ms, int32_t
   }
   {
     std::lock_guard<std::mutex> guard(lock_);
-    *stored = delay_ms;
+    settings_.*stored = delay_ms;
   }
   for (const Player& player : AllPlayers()) (player->coding().*set)(delay_ms);
   return 0;
 }
 
 int32_t OutputMixerImpl::SetMaximumPlayoutDelay(uint32_t uid, int32_t delay_ms) {
-  return SetPlayoutDelay(uid, delay_ms, &maximum_delay_ms_,
+  return SetPlayoutDelay(uid, delay_ms, &PlayerSettings::maximum_delay_ms,
                          &AudioCodingModule::SetMaximumPlayoutDelay);
 }
 
 int32_t OutputMixerImpl::SetMinimumPlayoutDelay(uint32_t uid, int32_t delay_ms) {
-  return SetPlayoutDelay(uid, delay_ms, &minimum_delay_ms_,
+  return SetPlayoutDelay(uid, delay_ms, &PlayerSettings::minimum_delay_ms,
                          &AudioCodingModule::SetMinimumPlayoutDelay);
 }
 
@@ -110,21 +122,25 @@ int32_t OutputMixerImpl::SetBweEnable(bool enable) {
 }
 
 int32_t OutputMixerImpl::SetRecapFunctionEnable(int32_t interval_ms) {
-  recap_on_ = interval_ms > 0;
+  const bool enable = interval_ms > 0;
+  {
+    std::lock_guard<std::mutex> guard(lock_);
+    settings_.recap = enable;
+  }
   recap_interval_ = std::max(interval_ms / 10, 1);
-  if (!recap_on_) return 0;
+  if (!enable) return 0;
   for (const Player& player : AllPlayers()) player->coding().EnableRecap(true);
   return 0;
 }
 
 int32_t OutputMixerImpl::StartRecapPlaying() {
-  if (!recap_on_) return 0;
+  if (!Settings().recap) return 0;
   for (const Player& player : AllPlayers()) player->coding().StartRecap();
   return 0;
 }
 
 int32_t OutputMixerImpl::StopRecapPlaying() {
-  if (!recap_on_) return 0;
+  if (!Settings().recap) return 0;
   for (const Player& player : AllPlayers()) player->coding().StopRecap();
   return 0;
 }

@@ -2,8 +2,7 @@
 #include "chat_engine/audio/packet_assembler.h"
 
 #include <algorithm>
-#include <cstring>
-#include <iterator>
+#include <cstddef>
 
 #include "modules/audio_coding/audio_coding_module.h"
 #include "system_wrappers/trace.h"
@@ -26,23 +25,23 @@ FrameKind KindOfFrame(int32_t frame_type) {
 
 int32_t PacketAssembler::Configure(int32_t frames, int32_t dropped, int32_t step) {
   if (frames < 1 || dropped < 1 || step < 1) return -1;
-  std::lock_guard<std::mutex> guard(lock_);
   frames_ = frames;
   dropped_ = dropped;
   step_ = step;
   return 0;
 }
 
-void PacketAssembler::Reset() {
-  std::lock_guard<std::mutex> guard(lock_);
-  queue_.clear();
-}
+void PacketAssembler::Reset() { queue_.clear(); }
 
 int32_t PacketAssembler::Add(int32_t frame_type, uint8_t payload_type, uint32_t timestamp,
                              const uint8_t* data, int32_t length) {
-  std::lock_guard<std::mutex> guard(lock_);
-  queue_.push_back({std::vector<uint8_t>(data, data + length), timestamp, KindOfFrame(frame_type),
-                    payload_type});
+  if (length < 0 || length > kLongestPackedFrame) return -1;
+  Frame& frame = queue_.emplace_back();
+  std::copy_n(data, length, frame.data);
+  frame.length = static_cast<uint8_t>(length);
+  frame.payload_type = payload_type;
+  frame.kind = KindOfFrame(frame_type);
+  frame.timestamp = timestamp;
   if (queue_.size() < kMostFrames) return 0;
   queue_.clear();
   return -1;
@@ -50,14 +49,10 @@ int32_t PacketAssembler::Add(int32_t frame_type, uint8_t payload_type, uint32_t 
 
 int32_t PacketAssembler::Pack(uint8_t* buffer, int32_t size, uint8_t* payload_type, int32_t* kind,
                               uint32_t* timestamp) {
-  std::lock_guard<std::mutex> guard(lock_);
-  if (static_cast<int32_t>(queue_.size()) < (frames_ - 1) * step_ + 1) return 0;
+  const size_t span = static_cast<size_t>((frames_ - 1) * step_ + 1);
+  if (queue_.size() < span) return 0;
   int32_t needed = 0;
-  auto frame = queue_.begin();
-  for (int32_t i = 0; i < frames_; ++i) {
-    if (i > 0) std::advance(frame, step_);
-    needed += static_cast<int32_t>(frame->data.size()) + 1;
-  }
+  for (size_t i = 0; i < span; i += static_cast<size_t>(step_)) needed += queue_[i].length + 1;
   if (needed > size) {
     Trace::Add(kTraceError, kModuleAudioEngine, -1, "Packing too many data (%d) in a packet (%d)!",
                needed, size);
@@ -68,19 +63,17 @@ int32_t PacketAssembler::Pack(uint8_t* buffer, int32_t size, uint8_t* payload_ty
   *timestamp = queue_.front().timestamp;
   *kind = kPauseKind;
   uint8_t* out = buffer;
-  frame = queue_.begin();
-  for (int32_t i = 0; i < frames_; ++i) {
-    if (i > 0) std::advance(frame, step_);
-    *out++ = static_cast<uint8_t>(frame->data.size());
-    if (!frame->data.empty()) memcpy(out, frame->data.data(), frame->data.size());
-    out += frame->data.size();
-    if (frame->kind == kSpeechKind || (frame->kind == kKeepAliveKind && *kind != kSpeechKind)) {
-      *kind = frame->kind;
+  for (size_t i = 0; i < span; i += static_cast<size_t>(step_)) {
+    const Frame& frame = queue_[i];
+    *out++ = frame.length;
+    out = std::copy_n(frame.data, frame.length, out);
+    if (frame.kind == kSpeechKind || (frame.kind == kKeepAliveKind && *kind != kSpeechKind)) {
+      *kind = frame.kind;
     }
     // Comfort noise belongs to whatever codec it stands beside.
-    if (IsComfortNoise(frame->payload_type)) continue;
-    if (IsComfortNoise(*payload_type)) *payload_type = frame->payload_type;
-    if (frame->payload_type != *payload_type) {
+    if (IsComfortNoise(frame.payload_type)) continue;
+    if (IsComfortNoise(*payload_type)) *payload_type = frame.payload_type;
+    if (frame.payload_type != *payload_type) {
       queue_.clear();
       Trace::Add(kTraceInfo, kModuleAudioEngine, -1, "Codec changed, reset packet assembler");
       return 0;
@@ -94,9 +87,8 @@ int32_t PacketAssembler::Pack(uint8_t* buffer, int32_t size, uint8_t* payload_ty
     if (previous_kind_ == kSpeechKind && *kind == kPauseKind) *kind = kKeepAliveKind;
     previous_kind_ = *kind;
   }
-  auto kept = queue_.begin();
-  std::advance(kept, std::min<size_t>(static_cast<size_t>(dropped_), queue_.size()));
-  queue_.erase(queue_.begin(), kept);
+  const auto dropped = std::min<ptrdiff_t>(dropped_, static_cast<ptrdiff_t>(queue_.size()));
+  queue_.erase(queue_.begin(), queue_.begin() + dropped);
   return needed;
 }
 

@@ -3,8 +3,6 @@
 #define CHAT_ENGINE_AUDIO_PACKET_ASSEMBLER_H_
 
 #include <cstdint>
-#include <list>
-#include <mutex>
 #include <vector>
 
 namespace OrvanRTC {
@@ -14,6 +12,9 @@ enum FrameKind : int32_t { kPauseKind = 0, kSpeechKind = 1, kKeepAliveKind = 2 }
 
 FrameKind KindOfFrame(int32_t frame_type);
 
+constexpr int32_t kLongestPackedFrame = 255;  // what a length byte holds
+
+// Guarded by its owner.
 class PacketAssembler {
  public:
   // frames in a payload; dropped: how many of them the next one does not repeat; step between
@@ -21,7 +22,7 @@ class PacketAssembler {
   int32_t Configure(int32_t frames, int32_t dropped, int32_t step);
   void Reset();
 
-  // Copies the frame. -1 when too many wait; all of them are then gone.
+  // Copies the frame. -1 when it is too long, and when too many wait; all of them are then gone.
   int32_t Add(int32_t frame_type, uint8_t payload_type, uint32_t timestamp, const uint8_t* data,
               int32_t length);
 
@@ -31,18 +32,18 @@ class PacketAssembler {
 
  private:
   struct Frame {
-    std::vector<uint8_t> data;
-    uint32_t timestamp;
-    FrameKind kind;
+    uint8_t data[kLongestPackedFrame];
+    uint8_t length;
     uint8_t payload_type;
+    FrameKind kind;
+    uint32_t timestamp;
   };
 
-  std::mutex lock_;
   int32_t frames_ = 1;
   int32_t step_ = 1;
   int32_t dropped_ = 1;
   int32_t previous_kind_ = kSpeechKind;
-  std::list<Frame> queue_;
+  std::vector<Frame> queue_;  // keeps its room
 };
 
 }  // namespace OrvanRTC

@@ -10,9 +10,15 @@
 #include "system_wrappers/trace.h"
 
 namespace OrvanRTC {
+namespace {
+
+constexpr size_t kMostUsers = 1000;  // whoever is forgotten is looked up again
+
+}  // namespace
 
 int32_t PayloadReader::FrameSamples(uint32_t uid, uint8_t payload_type) {
   std::lock_guard<std::mutex> guard(lock_);
+  if (formats_.size() > kMostUsers) formats_.clear();
   Format& format = formats_[uid];
   if (format.payload_type == payload_type) return format.frame_samples;
   CodecInst codec;

@@ -8,7 +8,6 @@ namespace {
 
 constexpr int32_t kHeader = 3;
 constexpr int32_t kRedundancyHeader = 2;
-constexpr int32_t kLongestPackedFrame = 255;  // what a length byte holds
 
 }  // namespace
 
@@ -23,16 +22,16 @@ int32_t PayloadWriter::SetLayout(int32_t frames, int32_t interleave) {
   }
   frames_ = frames;
   interleave_ = interleave;
-  for (PacketAssembler* assembler : {&first_stream_, &second_stream_}) {
-    assembler->Configure(frames, frames - interleave, 1);
-    assembler->Reset();
+  for (Stream& stream : streams_) {
+    stream.assembler.Configure(frames, frames - interleave, 1);
+    stream.assembler.Reset();
   }
   return 0;
 }
 
 void PayloadWriter::Reset() {
-  first_stream_.Reset();
-  second_stream_.Reset();
+  std::lock_guard<std::mutex> guard(lock_);
+  for (Stream& stream : streams_) stream.assembler.Reset();
 }
 
 int32_t PayloadWriter::Write(const EncodedFrame& frame, Payload* payload) {
@@ -45,10 +44,12 @@ int32_t PayloadWriter::Write(const EncodedFrame& frame, Payload* payload) {
   payload->kind = kSpeechKind;
   if ((frame.payload_type & 0x7F) == kRedundancyPayloadType) return WriteRedundancy(frame, payload);
 
+  Stream& stream = streams_[frame.payload_type & kSecondStreamBit ? 1 : 0];
   const bool too_long = frame.length > kLongestPackedFrame;
-  if (too_long != frames_too_long_) Reset();
-  frames_too_long_ = too_long;
-  return frames_ == 1 || too_long ? WriteSingle(frame, payload) : WriteSeveral(frame, payload);
+  if (too_long != stream.frames_too_long) stream.assembler.Reset();
+  stream.frames_too_long = too_long;
+  return frames_ == 1 || too_long ? WriteSingle(frame, payload)
+                                  : WriteSeveral(frame, &stream, payload);
 }
 
 int32_t PayloadWriter::WriteSingle(const EncodedFrame& frame, Payload* payload) {
@@ -60,13 +61,11 @@ int32_t PayloadWriter::WriteSingle(const EncodedFrame& frame, Payload* payload) 
   return 1;
 }
 
-int32_t PayloadWriter::WriteSeveral(const EncodedFrame& frame, Payload* payload) {
-  const uint8_t stream_bit = frame.payload_type & kSecondStreamBit;
-  PacketAssembler& assembler = stream_bit ? second_stream_ : first_stream_;
-  int32_t length = assembler.Add(frame.frame_type, frame.payload_type & 0x7F, frame.timestamp,
-                                 frame.data, frame.length);
+int32_t PayloadWriter::WriteSeveral(const EncodedFrame& frame, Stream* stream, Payload* payload) {
+  int32_t length = stream->assembler.Add(frame.frame_type, frame.payload_type & 0x7F,
+                                         frame.timestamp, frame.data, frame.length);
   if (length == 0) {
-    length = assembler.Pack(buffer_ + kHeader, sizeof(buffer_) - kHeader, &payload->payload_type,
+    length = stream->assembler.Pack(buffer_ + kHeader, sizeof(buffer_) - kHeader, &payload->payload_type,
                             &payload->kind, &payload->timestamp);
   }
   if (length < 0) {
@@ -75,7 +74,7 @@ int32_t PayloadWriter::WriteSeveral(const EncodedFrame& frame, Payload* payload)
   }
   if (length == 0) return 0;
   buffer_[2] = static_cast<uint8_t>(frames_ << 4 | interleave_);
-  payload->payload_type |= stream_bit;
+  payload->payload_type |= frame.payload_type & kSecondStreamBit;
   payload->length = length + kHeader;
   return 1;
 }
@@ -103,7 +102,7 @@ int32_t PayloadWriter::WriteRedundancy(const EncodedFrame& frame, Payload* paylo
     *out++ = static_cast<uint8_t>(header >> 16);
     *out++ = static_cast<uint8_t>(header >> 8);
     *out++ = static_cast<uint8_t>(header);
-    *out++ = types[0];
+    *out++ = types[0] & 0x7F;
     memcpy(out, frame.data + offsets[1], lengths[1]);
     out += lengths[1];
   } else {

@@ -47,17 +47,20 @@ class PayloadWriter {
   int32_t Write(const EncodedFrame& frame, Payload* payload);
 
  private:
+  struct Stream {
+    PacketAssembler assembler;
+    bool frames_too_long = false;  // for the length byte, so they go out one by one
+  };
+
   int32_t SetLayout(int32_t frames, int32_t interleave);
   int32_t WriteRedundancy(const EncodedFrame& frame, Payload* payload);
   int32_t WriteSingle(const EncodedFrame& frame, Payload* payload);
-  int32_t WriteSeveral(const EncodedFrame& frame, Payload* payload);
+  int32_t WriteSeveral(const EncodedFrame& frame, Stream* stream, Payload* payload);
 
-  std::mutex lock_;  // guards the layout; the buffer belongs to the capture thread
+  std::mutex lock_;  // guards layout and streams; the buffer belongs to the capture thread
   int32_t frames_ = 1;
   int32_t interleave_ = 0;
-  bool frames_too_long_ = false;  // for the length byte, so they go out one by one
-  PacketAssembler first_stream_;
-  PacketAssembler second_stream_;
+  Stream streams_[2];
   uint8_t buffer_[2048];
 };
 

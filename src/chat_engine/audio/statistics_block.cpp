@@ -30,8 +30,6 @@ void AddToStatistic(StatisticsField field, int32_t value) {
   Word(field).fetch_add(value, std::memory_order_relaxed);
 }
 
-int32_t GetStatistic(StatisticsField field) { return Word(field).load(std::memory_order_relaxed); }
-
 void CopyStatistics(ChatEngineStats* out) {
   int32_t copy[kWords];
   for (size_t i = 0; i < kWords; ++i) copy[i] = words[i].load(std::memory_order_relaxed);

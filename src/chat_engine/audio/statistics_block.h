@@ -13,7 +13,6 @@ using StatisticsField = int32_t ChatEngineStats::*;
 // Relaxed atomics: each word is whole, a copy may mix words of different moments.
 void SetStatistic(StatisticsField field, int32_t value);
 void AddToStatistic(StatisticsField field, int32_t value);
-int32_t GetStatistic(StatisticsField field);
 void CopyStatistics(ChatEngineStats* out);
 
 }  // namespace OrvanRTC

@@ -1,5 +1,6 @@
 // The one place that knows the encoder wrappers of all codecs: a new codec gets its line here.
 #include "modules/audio_coding/send/acm_g722_1c.h"
+#include "modules/audio_coding/send/acm_hvxc.h"
 #include "modules/audio_coding/send/acm_silk.h"
 #include "modules/audio_coding/send/acm_waveform.h"
 #include "modules/audio_coding/send/acm_zelk.h"
@@ -37,6 +38,9 @@ std::unique_ptr<ACMGenericCodec> ACMCodecDB::CreateCodecInstance(const CodecInst
     case 17:
     case 18:
       return std::make_unique<ACMZelk>(id);
+    case 19:
+    case 20:
+      return std::make_unique<ACMHVXC>(id);
     default:
       return nullptr;
   }

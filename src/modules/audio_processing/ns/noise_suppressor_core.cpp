@@ -175,9 +175,9 @@ bool Suppressor::Analyze(const int16_t* band) {
     const int32_t re = transform_[2 * i], im = transform_[2 * i + 1];
     const uint32_t magnitude = static_cast<uint32_t>(SplSqrtFloor(re * re + im * im)) << shift;
     spectrum_.magnitude[i] = magnitude;
-    sum += magnitude;
+    if (i > 0) sum += magnitude;
   }
-  spectrum_.mean_magnitude = static_cast<uint32_t>(sum / spectrum_.bins);
+  spectrum_.mean_magnitude = static_cast<uint32_t>(sum / (spectrum_.bins - 1));
   for (int32_t i = 0; i < spectrum_.bins; ++i) {
     const uint32_t least = std::max(spectrum_.magnitude[i], 1u << shift);
     spectrum_.log_magnitude[i] = ((NsLog2(least) - kMagnitudeQ * 4096) * kLnOf2Q12) >> 16;
@@ -260,9 +260,10 @@ int32_t Suppressor::EnergyGain(const int16_t* samples) const {
   const int64_t in = int64_t{energy_} << energy_shift_;
   if (in == 0) return 8192;
   const int64_t ratio = std::min<int64_t>(((out << out_shift) * 256 + in / 2) / in, 256);
-  return (kSpeechGains[ratio] * (kQ14One - presence_.absence()) +
-          (*policy_.noise_gains)[ratio] * presence_.absence()) >>
-         14;
+  const int32_t absence = presence_.absence();
+  const int32_t for_speech = kSpeechGains[ratio] * (kQ14One - absence);
+  const int32_t for_noise = (*policy_.noise_gains)[ratio] * absence;
+  return (for_speech + for_noise) >> 14;
 }
 
 void Suppressor::UpdateStatistics() {

@@ -19,7 +19,7 @@ struct NsSpectrum {
   uint32_t magnitude[kMaxNsBins] = {};
   int32_t log_magnitude[kMaxNsBins] = {};  // natural, Q8
   int32_t lowest_log = 0;                  // that of the smallest magnitude the block can have
-  uint32_t mean_magnitude = 0;
+  uint32_t mean_magnitude = 0;             // without direct current
 };
 
 constexpr int32_t kLnOf2Q12 = 2839;

@@ -58,9 +58,8 @@ void SpeechPresence::Update(const NsSpectrum& spectrum, const uint32_t* noise,
   absence_ += ((kQ14One - Indicator() - absence_) * kAbsenceSmoothing) >> 14;
 
   // The odds against speech, joined with what each frequency says.
-  const int32_t odds = (NsLog2(std::max(kQ14One - absence_, 1)) - NsLog2(std::max(absence_, 1))) *
-                           int64_t{kLnOf2Q12} >>
-                       12;
+  const int64_t log2_odds = NsLog2(std::max(kQ14One - absence_, 1)) - NsLog2(std::max(absence_, 1));
+  const int32_t odds = static_cast<int32_t>((log2_odds * kLnOf2Q12) >> 12);
   for (int32_t i = 0; i < spectrum.bins; ++i) {
     probability_[i] = NsSigmoid((log_likelihood_[i] + odds) >> 5);
   }
@@ -78,15 +77,14 @@ void SpeechPresence::UpdateLikelihood(const NsSpectrum& spectrum, const int32_t*
   }
 }
 
-// The geometric mean of the magnitudes in relation to their arithmetic mean; direct current left
-// out.
+// The geometric mean of the magnitudes in relation to their arithmetic mean.
 void SpeechPresence::UpdateFlatness(const NsSpectrum& spectrum) {
   int32_t log_sum = 0;
   for (int32_t i = 1; i < spectrum.bins; ++i) log_sum += spectrum.log_magnitude[i];
   const int32_t log_of_mean = NsLog2(spectrum.mean_magnitude) - kMagnitudeQ * 4096;
-  const int32_t exponent = (log_sum / (spectrum.bins - 1) * kLog2OfEQ12 >> 8) - log_of_mean;
-  const int32_t flatness = static_cast<int32_t>(
-      kFlatnessOne * uint64_t{NsPower2(std::min(exponent, 0) + (15 << 12))} >> 15);
+  const int32_t log_mean = (log_sum / (spectrum.bins - 1) * kLog2OfEQ12) >> 8;
+  const uint64_t flatness_q15 = NsPower2(std::min(log_mean - log_of_mean, 0) + (15 << 12));
+  const int32_t flatness = static_cast<int32_t>((kFlatnessOne * flatness_q15) >> 15);
   flatness_ += ((flatness - flatness_) * kFlatnessSmoothing) >> 14;
 }
 
@@ -115,11 +113,9 @@ void SpeechPresence::UpdateDifference(const NsSpectrum& spectrum, const uint32_t
 
   energy_blocks_ = std::min(energy_blocks_ + 1, kUpdatePeriod);
   mean_energy_ += (energy - mean_energy_) / energy_blocks_;
-  const int32_t difference = FloatToInt32(kDifferenceOne * unexplained / (mean_energy_ + 1));
-  difference_ += static_cast<int32_t>(
-      (int64_t{std::clamp(difference, 0, kDifferenceOne * 100)} - difference_) *
-          kDifferenceSmoothing >>
-      8);
+  const double difference = std::clamp(unexplained / (mean_energy_ + 1), 0.0, 100.0);
+  const int64_t change = FloatToInt32(kDifferenceOne * difference) - difference_;
+  difference_ += static_cast<int32_t>((change * kDifferenceSmoothing) >> 8);
 }
 
 void SpeechPresence::CountFeatures() {

@@ -76,21 +76,31 @@ TEST(JitterBufferTest, RegularPacketsAreHeardUnchanged) {
 
 TEST(JitterBufferTest, EveryTenthPacketIsConcealedAndReported) {
   Talker talker(RecordedSpeech("en", 60));
-  int reports_with_longer_bursts = 0;
+  int burst = 0;  // concealed blocks in a row
+  int longest_burst = 0;
+  int bursts_of_30_ms = 0;
   for (int frame = 0; frame < 6000; ++frame) {
     if (frame % 10 != 9) talker.Send(frame);
-    EXPECT_EQ(talker.Play(), 0);
-    EXPECT_EQ(talker.Play(), 0);
-    if (frame % 100 != 99) continue;
+    for (int block = 0; block < 2; ++block) {
+      EXPECT_EQ(talker.Play(), 0);
+      const bool is_concealed = talker.output_type == kOutputPLC;
+      burst = is_concealed ? burst + 1 : 0;
+      longest_burst = std::max(longest_burst, burst);
+      bursts_of_30_ms += burst == 3;
+    }
+    if (frame % 100 != 95) continue;
     JitterBufferNetworkStatistics report;
     talker.buffer->NetworkStatistics(&report);
     EXPECT_GE(report.lost_frames, 5);
     EXPECT_LE(report.lost_frames, 12);
-    // Now and then the concealment of one packet takes 30 ms.
-    EXPECT_LE(report.longest_loss_burst, 2);
-    if (report.longest_loss_burst != 1) ++reports_with_longer_bursts;
+    // The report tells what was heard, in frames of 20 ms.
+    EXPECT_EQ(report.longest_loss_burst, (longest_burst + 1) / 2);
+    EXPECT_LE(longest_burst, 3);
+    longest_burst = 0;
   }
-  EXPECT_LE(reports_with_longer_bursts, 12);
+  // Concealment is made of whole pitch periods. Two of more than 10 ms can take the place of three
+  // blocks; that is rare among the 600 gaps.
+  EXPECT_LE(bursts_of_30_ms, 12);
   EXPECT_LE(LongestSilence(talker.heard()), std::max(LongestSilence(talker.speech()), 30 * 16));
   // Concealment is as loud as speech.
   const double loudness =

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "../frames.h"
+#include "common_audio/numbers.h"
 #include "common_audio/signal_processing/signal_processing.h"
 #include "modules/audio_processing/audio_buffer.h"
 #include "modules/audio_processing/component_factories.h"
@@ -180,6 +181,27 @@ TEST_F(NoiseSuppressionTest, TheUpperBandFollowsOrIsCleanedByItself) {
     // By itself it is cleaned like a lower band and then follows that.
     EXPECT_NEAR(db, by_itself ? -24 : -12, 2);
   }
+}
+
+TEST_F(NoiseSuppressionTest, StandsTheLoudestAndTheFaintestSound) {
+  Start(16000, 2);
+  std::vector<int16_t> shout = RecordedSpeech("en", 10);
+  for (int16_t& sample : shout) sample = SaturateToInt16(sample * 50);
+  const std::vector<int16_t> out = Run(shout);
+  double product = 0, energy = 0, out_energy = 0;  // a sample that wrapped has the other sign
+  for (size_t i = 0; i + kDelay < out.size(); ++i) {
+    const double in = shout[i], heard = out[i + kDelay];
+    product += in * heard;
+    energy += in * in;
+    out_energy += heard * heard;
+  }
+  EXPECT_GT(product / std::sqrt(energy * out_energy), 0.95);
+
+  std::vector<int16_t> faint(32000);
+  for (size_t i = 0; i < faint.size(); i += 37) faint[i] = 1;
+  Run(faint);
+  const std::vector<int16_t> end = Run(faint);
+  EXPECT_LE(*std::max_element(end.begin(), end.end()), 1);
 }
 
 TEST_F(NoiseSuppressionTest, KnowsFourLevels) {

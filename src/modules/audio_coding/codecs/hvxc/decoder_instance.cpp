@@ -1,6 +1,6 @@
 #include "modules/audio_coding/codecs/hvxc/decoder_instance.h"
 
-#include <cstring>
+#include <algorithm>
 #include <new>
 
 #include "modules/audio_coding/codecs/hvxc/hvxc.h"
@@ -33,7 +33,7 @@ int32_t DecHvxcFrame(HvxcDecoderInstance* decoder, const uint8_t* payload, int32
                      int16_t* output, int32_t* bits_consumed, int32_t* output_samples, float speed,
                      float pitch_factor) {
   if (!decoder->core || payload_bytes < 0 || payload_bytes > kMaxPayloadBytes) return -1;
-  std::memcpy(BsBufferDataPtr(decoder->payload), payload, payload_bytes);
+  std::copy_n(payload, payload_bytes, BsBufferDataPtr(decoder->payload));
   BsBufferSetNumBit(decoder->payload, 8 * payload_bytes);
 
   if (!(speed >= kHvxcMinSpeed)) {

@@ -1,0 +1,127 @@
+// Several engines in one process, each with a microphone and a speaker of its own, joined by a
+// network that delays, shakes and loses packets.
+#ifndef TESTS_CALLS_CALL_ROOM_H_
+#define TESTS_CALLS_CALL_ROOM_H_
+
+#include <chat_engine/chat_engine.h>
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <random>
+#include <shared_mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+namespace OrvanRTC {
+
+struct RoomPacket {
+  uint32_t from;
+  std::vector<uint8_t> data;
+  uint8_t payload_type;
+  uint32_t timestamp;
+  uint16_t sequence_number;
+};
+
+struct RoomNetwork {
+  double loss_percent = 0;
+  int delay_ms = 0;  // without delay and jitter, packets arrive on the sender's thread
+  int jitter_ms = 0;
+
+  // What is sent meanwhile is lost, or arrives at once at the end.
+  struct Outage {
+    double from_seconds;
+    int length_ms;
+    bool loses;
+  };
+  std::vector<Outage> outages = {};
+};
+
+class CallRoom;
+
+class Caller final : public HostAudioTransport, public HostEventHandler, public HostStatsObserver {
+ public:
+  // Devices of these names appear in the machine and stay there.
+  Caller(CallRoom* room, uint32_t uid, const char* profile, int rate);
+  ~Caller();
+  Caller(const Caller&) = delete;
+
+  bool Start();
+  void Stop();
+  AudioFacade* audio() { return engine->GetAudioFacade(); }
+
+  int32_t SendAudioPacket(const uint8_t* data, uint32_t length, uint8_t payload_type, int32_t kind,
+                          uint32_t timestamp, uint16_t sequence_number) override;
+  int32_t OnReceiveStats(uint32_t, const AudioReceiveStats*) override { return 0; }
+  int32_t OnRecapAvailability(const uint8_t*, int32_t) override { return 0; }
+  int32_t OnPlayout(uint32_t, int64_t, int32_t) override { return 0; }
+  int32_t OnVolumes(const UserVolume*, int32_t, int32_t) override { return 0; }
+  void OnDeviceEvent(int32_t) override {}
+  void OnError(int32_t) override {}
+  void OnWarning(int32_t) override {}
+  void OnEvent(int32_t) override {}
+  void OnAudioDeviceChanged(const char*, int32_t, int32_t) override {}
+  void OnDeviceStateChanged(const char*, int32_t, int32_t) override {}
+
+  const uint32_t uid;
+  const std::string microphone, speaker;
+  const int rate;
+  ChatEngine* engine = nullptr;
+  std::vector<int16_t> said;   // silence afterwards
+  std::vector<int16_t> heard;  // begins when `said` does
+  std::atomic<int> packets_sent{0};
+
+ private:
+  friend CallRoom;
+  CallRoom* const room_;
+  size_t spoken_ = 0;
+};
+
+class CallRoom {
+ public:
+  explicit CallRoom(RoomNetwork network = {});
+  ~CallRoom();  // everybody leaves
+
+  Caller& Join(const char* profile, int rate = 16000);
+  void Leave(Caller& caller);
+  Caller& caller(size_t index) { return *callers_[index]; }
+  size_t size() const { return callers_.size(); }
+
+  // Moves sound into the microphones and out of the speakers. The first call sets the beginning of
+  // what is said and heard.
+  void Run(double seconds);
+
+  void Send(RoomPacket packet);
+  // Sees every packet first, on the senders' threads.
+  std::function<void(const RoomPacket&)> on_packet;
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  // When a packet that is sent now arrives; before now when it is lost. Needs the lock.
+  Clock::time_point Arrival();
+  void Deliver(const RoomPacket& packet);
+  void CarryPackets();
+
+  const RoomNetwork network_;
+  std::vector<std::unique_ptr<Caller>> callers_;
+  std::atomic<Clock::time_point> begin_{};
+
+  std::shared_mutex present_lock_;  // held while packets are handed over
+  std::map<uint32_t, AudioFacade*> present_;
+
+  std::mutex lock_;  // the rest
+  std::condition_variable changed_;
+  std::multimap<Clock::time_point, RoomPacket> under_way_;
+  std::mt19937 random_{1};
+  bool stop_ = false;
+  std::thread carrier_;
+};
+
+}  // namespace OrvanRTC
+
+#endif  // TESTS_CALLS_CALL_ROOM_H_

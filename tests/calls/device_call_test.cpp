@@ -1,0 +1,257 @@
+// A call on devices that keep their pace, are pulled out, or belong to the host.
+// The long runs are started by hand: device_call_test --gtest_also_run_disabled_tests
+//   --gtest_filter='*DISABLED*'
+#include <gtest/gtest.h>
+#include <malloc.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <mutex>
+#include <numbers>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "loop_host.h"
+#include "platform/sim_audio.h"
+
+namespace OrvanRTC {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr char kProfile[] = R"({"audioEngine":{"applicationMode":1,"codec":"L16"}})";
+constexpr char kPlainProfile[] = R"({"audioEngine":{"applicationMode":1,"codec":"L16",
+    "aecOn":false,"nsOn":false,"agcOn":false}})";
+
+int64_t MsSince(Clock::time_point begin) {
+  return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - begin).count();
+}
+
+// An engine on simulated devices that hears itself as user 2.
+class DeviceHost final : public HostAudioTransport,
+                         public HostEventHandler,
+                         public HostTraceReceiver {
+ public:
+  explicit DeviceHost(const char* profile)
+      : trace_(createTraceService()), engine(createChatEngine(profile, nullptr)) {
+    constexpr uint32_t kWarningsAndErrors = 2 | 4 | 8;
+    trace_->StartTrace(this, kWarningsAndErrors);
+    engine->InitAudio(this);
+    engine->GetAudioFacade()->setTransport(this);
+    engine->GetAudioFacade()->setCodec(1);
+  }
+  ~DeviceHost() {
+    engine->StopCall();
+    destroyChatEngine(engine);
+    trace_->Release();
+  }
+
+  int32_t SendAudioPacket(const uint8_t* data, uint32_t length, uint8_t payload_type, int32_t,
+                          uint32_t timestamp, uint16_t sequence_number) override {
+    return engine->GetAudioFacade()->receivePacket(2, data, length, payload_type, timestamp,
+                                                   sequence_number);
+  }
+  void OnAudioDeviceChanged(const char* device_id, int32_t kind, int32_t state) override {
+    std::lock_guard<std::mutex> guard(lock_);
+    changes_.push_back(std::string(device_id) + " " + std::to_string(kind) + " " +
+                       std::to_string(state));
+  }
+  void OnDeviceEvent(int32_t) override {}
+  void OnError(int32_t) override {}
+  void OnWarning(int32_t) override {}
+  void OnEvent(int32_t) override {}
+  void OnDeviceStateChanged(const char*, int32_t, int32_t) override {}
+  void Print(int32_t, const char* text, int32_t) override {
+    if (std::string_view(text).find("failed to close down") == std::string_view::npos) return;
+    std::lock_guard<std::mutex> guard(lock_);
+    hanging_.push_back(text);
+  }
+
+  std::vector<std::string> TakeChanges() {
+    std::lock_guard<std::mutex> guard(lock_);
+    return std::move(changes_);
+  }
+  std::vector<std::string> hanging_threads() {
+    std::lock_guard<std::mutex> guard(lock_);
+    return hanging_;
+  }
+  ChatEngineStats Statistics() {
+    ChatEngineStats stats;
+    engine->GetStatistics(&stats);
+    return stats;
+  }
+
+ private:
+  TraceService* const trace_;
+  std::mutex lock_;
+  std::vector<std::string> changes_, hanging_;
+
+ public:
+  ChatEngine* const engine;
+};
+
+void KeepPace(int seconds) {
+  {
+    DeviceHost host(kProfile);
+    ASSERT_EQ(host.engine->StartCall(), 0);
+    Sleep(1000);
+    SimAudio_Gaps("sim-speakers");
+    const size_t memory = mallinfo2().uordblks;
+    const ChatEngineStats before = host.Statistics();
+    const auto begin = Clock::now();
+    Sleep(seconds * 1000);
+    const ChatEngineStats after = host.Statistics();
+    const double blocks = static_cast<double>(MsSince(begin)) / 10;
+    EXPECT_NEAR(after.recorded_blocks - before.recorded_blocks, blocks, 5);
+    EXPECT_NEAR(after.playout_requests - before.playout_requests, blocks, 5);
+    EXPECT_EQ(SimAudio_Gaps("sim-speakers"), 0);
+    EXPECT_LT(mallinfo2().uordblks, memory + 1000000);
+  }
+  EXPECT_EQ(SimAudio_Reset(), 0);
+}
+
+TEST(DeviceCall, KeepsPace) { KeepPace(3); }
+TEST(DeviceCall, DISABLED_KeepsPaceForAMinute) { KeepPace(60); }
+
+std::vector<int16_t> Tone(double hz, int rate, int seconds) {
+  std::vector<int16_t> tone(static_cast<size_t>(seconds) * rate);
+  for (size_t i = 0; i < tone.size(); ++i) {
+    const double phase = 2 * std::numbers::pi * hz * static_cast<double>(i) / rate;
+    tone[i] = static_cast<int16_t>(4000 * std::sin(phase));
+  }
+  return tone;
+}
+
+// The time until the tone comes out of the speaker, or -1 after 3 s.
+int64_t MsUntilHeard(double hz) {
+  constexpr int kFrames = 2400;  // 50 ms of both channels
+  const auto begin = Clock::now();
+  while (MsSince(begin) < 3000) {
+    int16_t heard[2 * kFrames];
+    const int frames = SimAudio_ReadSpeaker("sim-speakers", heard, kFrames, 100);
+    double re = 0, im = 0;
+    for (int i = 0; i < frames; ++i) {
+      const double phase = 2 * std::numbers::pi * hz * i / 48000;
+      re += heard[2 * i] * std::cos(phase);
+      im += heard[2 * i] * std::sin(phase);
+    }
+    if (2 * std::hypot(re, im) / kFrames > 1500) return MsSince(begin);
+  }
+  return -1;
+}
+
+void ChangeMicrophones(int times) {
+  constexpr double kFirstHz = 500, kSecondHz = 1700;
+  SimAudio_Add("headset", "Headset", 1, 44100, 1);
+  {
+    DeviceHost host(kPlainProfile);
+    ASSERT_EQ(host.engine->StartCall(), 0);
+    host.TakeChanges();
+    const std::vector<int16_t> first = Tone(kFirstHz, 48000, 100);
+    const std::vector<int16_t> second = Tone(kSecondHz, 44100, 100);
+    SimAudio_WriteMic("sim-microphone", first.data(), static_cast<int>(first.size()));
+    SimAudio_WriteMic("headset", second.data(), static_cast<int>(second.size()));
+    EXPECT_GE(MsUntilHeard(kFirstHz), 0);
+    for (int i = 0; i < times; ++i) {
+      for (const int state : {SIM_UNPLUGGED, SIM_ACTIVE}) {
+        SimAudio_SetState("sim-microphone", state);
+        const int64_t ms = MsUntilHeard(state == SIM_ACTIVE ? kFirstHz : kSecondHz);
+        EXPECT_GE(ms, 0);
+        EXPECT_LE(ms, 1500);
+        const std::vector<std::string> expected = {"sim-microphone 1 " + std::to_string(state)};
+        EXPECT_EQ(host.TakeChanges(), expected);
+      }
+    }
+
+    host.engine->StopCall();
+    SimAudio_SetState("sim-microphone", SIM_UNPLUGGED);
+    Sleep(1500);
+    EXPECT_EQ(host.TakeChanges().size(), 1u);
+    const ChatEngineStats before = host.Statistics();
+    Sleep(200);
+    EXPECT_EQ(host.Statistics().recorded_blocks, before.recorded_blocks) << "nobody is in a call";
+    EXPECT_EQ(host.hanging_threads(), std::vector<std::string>());
+  }
+  EXPECT_EQ(SimAudio_Reset(), 0);
+}
+
+TEST(DeviceCall, GoesOnWithAnotherMicrophone) { ChangeMicrophones(1); }
+TEST(DeviceCall, DISABLED_GoesOnWithAnotherMicrophoneTenTimes) { ChangeMicrophones(10); }
+
+// A host that brings noise of its own, which is like itself in one place only.
+class NoisyHost final : public LoopHost {
+ public:
+  using LoopHost::LoopHost;
+  bool OnRecordedFrame(AudioFrameInfo& frame) override {
+    ++calls;
+    samples = frame.samples_per_channel;
+    for (int32_t i = 0; i < frame.samples_per_channel; ++i) {
+      frame.samples[i] = static_cast<int16_t>(random_() % 8000) - 4000;
+      said.push_back(frame.samples[i]);
+    }
+    return true;
+  }
+
+  bool OnUserFrame(uint32_t uid, AudioFrameInfo& frame) override {
+    ++received;
+    return LoopHost::OnUserFrame(uid, frame);
+  }
+
+  std::atomic<int> calls{0}, samples{0}, received{0};
+
+ private:
+  std::minstd_rand random_;
+};
+
+TEST(DeviceCall, HostIsTheDevice) {
+  NoisyHost host(kPlainProfile);
+  ASSERT_EQ(host.engine->InitAudio(&host), 0);
+  ASSERT_EQ(host.engine->setBoolParameter("che.audio.external_device", true), 0);
+  ASSERT_EQ(host.engine->GetAudioFacade()->setCodec(2), 0);
+  ASSERT_TRUE(host.Begin());
+  Sleep(500);
+  const int calls = host.calls;
+  const auto begin = Clock::now();
+  Sleep(3000);
+  EXPECT_NEAR(host.calls - calls, static_cast<double>(MsSince(begin)) / 10, 3);
+  EXPECT_EQ(host.samples, 320);
+  host.End();
+
+  // Twenty pieces of 50 ms; where the delay changes, sound is stretched.
+  constexpr size_t kPiece = 1600;
+  ASSERT_GT(host.heard.size(), 60 * kPiece);
+  int equal = 0;
+  for (size_t i = 20; i < 60; i += 2) {
+    const auto piece = host.heard.begin() + i * kPiece;
+    equal +=
+        std::search(host.said.begin(), host.said.end(), piece, piece + kPiece) != host.said.end();
+  }
+  EXPECT_GE(equal, 10);
+}
+
+void ChangeBetweenDevices(int times) {
+  {
+    NoisyHost host(kPlainProfile);
+    ASSERT_EQ(host.engine->InitAudio(&host), 0);
+    ASSERT_TRUE(host.Begin());
+    for (int i = 0; i < times; ++i) {
+      for (const bool external : {true, false}) {
+        EXPECT_EQ(host.engine->setBoolParameter("che.audio.external_device", external), 0);
+        SCOPED_TRACE(external ? "the host's device" : "a device of the machine");
+        host.TakeSent();
+        const int received = host.received;
+        Sleep(300);
+        EXPECT_GT(host.TakeSent().size(), 20u);
+        EXPECT_GT(host.received, received + 20);
+      }
+    }
+  }
+  EXPECT_EQ(SimAudio_Reset(), 0);
+}
+
+TEST(DeviceCall, ChangesToTheHostsDeviceAndBack) { ChangeBetweenDevices(3); }
+
+}  // namespace
+}  // namespace OrvanRTC
