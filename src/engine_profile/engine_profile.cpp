@@ -13,6 +13,7 @@ namespace {
 
 constexpr char kSection[] = "audioEngine";
 
+// Written under the profile's lock, read without it.
 struct HotSettings {
   std::atomic<bool> external_device{false};
   std::atomic<int32_t> sample_rate{0};
@@ -20,12 +21,12 @@ struct HotSettings {
   std::atomic<bool> zuapp{false};
   std::atomic<int32_t> application_mode{0};
 };
+constinit HotSettings hot;
 
 // Never destroyed: a thread that did not end in time may still ask after the library's exit code.
 struct Profile {
   std::mutex lock;
   JsonNode document;
-  HotSettings hot;
 };
 
 Profile& GetProfile() {
@@ -39,11 +40,11 @@ void ChangeProfile(Change change) {
   std::lock_guard<std::mutex> guard(profile.lock);
   change(profile.document);
   JsonNode section = profile.document.GetObject(kSection, false);
-  profile.hot.external_device = section.GetBool("useAudioExternalDevice", false);
-  profile.hot.sample_rate = section.GetInt("audioSampleRate", 0);
-  profile.hot.cpu_power = section.GetInt("cpuPower", 0);
-  profile.hot.zuapp = section.GetBool("zuapp", false);
-  profile.hot.application_mode = section.GetInt("applicationMode", 0);
+  hot.external_device = section.GetBool("useAudioExternalDevice", false);
+  hot.sample_rate = section.GetInt("audioSampleRate", 0);
+  hot.cpu_power = section.GetInt("cpuPower", 0);
+  hot.zuapp = section.GetBool("zuapp", false);
+  hot.application_mode = section.GetInt("applicationMode", 0);
 }
 
 struct DeviceProfile {
@@ -62,7 +63,8 @@ constexpr DeviceProfile kDeviceProfiles[] = {
 }  // namespace
 
 int32_t SetChatEngineProfile(const char* text) {
-  ChangeProfile([&](JsonNode& document) { document.ReplaceText(text); });
+  JsonNode other(text);  // parsed, and the old document freed, without the lock
+  ChangeProfile([&](JsonNode& document) { std::swap(document, other); });
   return 0;
 }
 
@@ -99,11 +101,11 @@ std::string ProfileString(const char* key, const char* default_value) {
 
 int32_t GetProfileMagicId() { return ProfileInt("magicId", 0); }
 
-bool ProfileUsesExternalAudioDevice() { return GetProfile().hot.external_device; }
-int32_t ProfileAudioSampleRate() { return GetProfile().hot.sample_rate; }
-int32_t ProfileCpuPower() { return GetProfile().hot.cpu_power; }
-bool ProfileIsZuapp() { return GetProfile().hot.zuapp; }
-int32_t ProfileApplicationMode() { return GetProfile().hot.application_mode; }
+bool ProfileUsesExternalAudioDevice() { return hot.external_device; }
+int32_t ProfileAudioSampleRate() { return hot.sample_rate; }
+int32_t ProfileCpuPower() { return hot.cpu_power; }
+bool ProfileIsZuapp() { return hot.zuapp; }
+int32_t ProfileApplicationMode() { return hot.application_mode; }
 
 const char* FindDeviceProfile(const char* device) {
   if (!device || !*device) return nullptr;

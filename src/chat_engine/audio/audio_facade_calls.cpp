@@ -2,8 +2,8 @@
 #include <algorithm>
 
 #include "chat_engine/audio/audio_facade_impl.h"
-#include "chat_engine/engine_parts.h"
 #include "chat_engine/audio/statistics_block.h"
+#include "chat_engine/engine_parts.h"
 #include "engine_profile/engine_profile.h"
 #include "system_wrappers/trace.h"
 
@@ -65,27 +65,8 @@ int32_t AudioFacadeImpl::init() {
   setCodecByName(codec.c_str());
   base_->registerJitterStatisticsCallBack(this);
   base_->RegisterAudioEngineObserver(this);
-  if (base_->Init(stereo_recording_) != 0) return -1;
   ReadProcessingSwitches();
-  return 0;
-}
-
-// They reach the engine when a call starts.
-void AudioFacadeImpl::ReadProcessingSwitches() {
-  const int32_t mode = ProfileInt("aecMode", -1);
-  if (mode >= 0 && mode <= 5) {
-    ec_mode_ = mode;
-  } else if (ProfileBool("aecOn", true)) {
-    ec_mode_ = 3;
-  }
-  if (ProfileBool("nsOn", true)) ns_on_ = true;
-  if (ProfileBool("agcOn", true)) agc_on_ = true;
-  if (ProfileBool("bssOn", false)) bss_on_ = true;
-  agc_gain_db_ = ProfileInt("agcGain", 9);
-  static constexpr const char* kModes[] = {"Unchanged", "Default", "Conference", "C", "S", "N"};
-  Trace::Add(kTraceDebugInfo, kModuleChatEngine, -1, "Init module: codec %s, NS %s, AEC %s, AGC %s",
-             ProfileString("codec", "DRIM").c_str(), ns_on_ ? "on" : "off", kModes[ec_mode_],
-             agc_on_ ? "on" : "off");
+  return base_->Init(stereo_recording_) == 0 ? 0 : -1;
 }
 
 int32_t AudioFacadeImpl::terminate() {

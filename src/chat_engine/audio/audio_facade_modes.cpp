@@ -225,6 +225,23 @@ int32_t AudioFacadeImpl::setREDStatus(bool enable) {
   return codec_ ? codec_->SetREDStatus(enable) : -1;
 }
 
+// They reach the engine when a call starts, which may succeed where the first start did not.
+void AudioFacadeImpl::ReadProcessingSwitches() {
+  const int32_t mode = ProfileInt("aecMode", -1);
+  if (mode >= 0 && mode <= kNoEchoControl) {
+    ec_mode_ = mode;
+  } else if (ProfileBool("aecOn", true)) {
+    ec_mode_ = kDesktopEchoControl;
+  }
+  if (ProfileBool("nsOn", true)) ns_on_ = true;
+  if (ProfileBool("agcOn", true)) agc_on_ = true;
+  if (ProfileBool("bssOn", false)) bss_on_ = true;
+  agc_gain_db_ = ProfileInt("agcGain", 9);
+  Trace::Add(kTraceDebugInfo, kModuleChatEngine, -1, "Init module: codec %s, NS %s, AEC %s, AGC %s",
+             ProfileString("codec", "DRIM").c_str(), OnOff(ns_on_), EchoModeName(ec_mode_),
+             OnOff(agc_on_));
+}
+
 int32_t AudioFacadeImpl::setEcMode(int32_t mode) {
   ec_mode_ = mode;
   if (!in_call_) return -1;
@@ -261,7 +278,7 @@ int32_t AudioFacadeImpl::setAudioRouting(int32_t route) {
   const int32_t effective = magic_id == 990 ? 1 : route;
   SetStatistic(&ChatEngineStats::audio_route, effective);
   if (!base_) return -1;
-  if (stereo_playout_) base_->EnableStereoPlayout(effective == 0 || effective == 2);
+  base_->EnableStereoPlayout(stereo_playout_ && (effective == 0 || effective == 2));
   base_->SetAudioRouting(route);
   if (!in_call_) {
     Trace::Add(kTraceWarning, kModuleChatEngine, -1,

@@ -21,7 +21,7 @@ uint16_t Percent(uint16_t q14) { return static_cast<uint16_t>(q14 / kPercentOfQ1
 AudioPlayer::AudioPlayer(uint32_t uid, HostObject<JitterStatisticsCallback>* statistics)
     : uid_(uid),
       coding_(AudioCodingModule::Create(static_cast<int32_t>(uid))),
-      statistics_(statistics),
+      statistics_(*statistics),
       last_packet_ms_(TickTime::NowMs()) {}
 
 bool AudioPlayer::TakeCodec(uint8_t payload_type) {
@@ -79,8 +79,8 @@ void AudioPlayer::GetAudioFrame(AudioFrame* frame) {
     frame->vad_activity_ = AudioFrame::kVoicePassive;
     std::fill_n(frame->data_, frame->samples_per_channel_, int16_t{0});
   }
-  if (!CountPull() || !statistics_) return;
-  statistics_->Tell(
+  if (!CountPull()) return;
+  statistics_.Tell(
       [this](JitterStatisticsCallback& callback) { callback.OnPull(uid_, TickTime::NowMs(), 0); });
   if (++pulls_ >= kPullsPerReport) ReportReception(frame->samples_per_channel_);
 }
@@ -131,7 +131,7 @@ void AudioPlayer::ReportReception(int32_t samples_per_channel) {
   report_.waiting_times_ms[1] = network.median_waiting_time_ms;
   report_.waiting_times_ms[2] = network.min_waiting_time_ms;
   report_.waiting_times_ms[3] = network.max_waiting_time_ms;
-  statistics_->Tell(
+  statistics_.Tell(
       [this](JitterStatisticsCallback& callback) { callback.OnReceptionReport(uid_, report_); });
   pulls_ = delay_count_ = 0;
   largest_delay_ = delay_sum_ = 0;

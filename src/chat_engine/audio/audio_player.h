@@ -49,7 +49,7 @@ class AudioPlayer {
 
   const uint32_t uid_;
   const std::unique_ptr<AudioCodingModule> coding_;
-  HostObject<JitterStatisticsCallback>* const statistics_;  // null: nobody registered one
+  HostObject<JitterStatisticsCallback>& statistics_;
 
   std::mutex push_lock_;  // one packet of a user after the other
   std::atomic<uint8_t> loudness_{0};

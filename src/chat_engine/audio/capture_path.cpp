@@ -167,7 +167,7 @@ void CapturePath::ReportLevel() {
   ++level_blocks_;
   const int32_t interval = report_interval_;
   if (suppress_report_ || interval <= 0 || level_blocks_ % interval != 0) return;
-  jitter_statistics_.Tell([this](JitterStatisticsCallback& callback) {
+  shared_.jitter_statistics().Tell([this](JitterStatisticsCallback& callback) {
     const UserVolume local{0, smoothed_level_};
     callback.OnVolumes(&local, 1, smoothed_level_);
     Trace::Add(kTraceDebugInfo, kModuleAudioEngine, shared_.instance_id(),

@@ -18,9 +18,8 @@ namespace OrvanRTC {
 // Everything but the settings belongs to the capture thread.
 class CapturePath {
  public:
-  CapturePath(ChESharedData* shared, HostObject<AudioEngineObserver>* observer,
-              HostObject<JitterStatisticsCallback>* statistics)
-      : shared_(*shared), observer_(*observer), jitter_statistics_(*statistics) {}
+  CapturePath(ChESharedData* shared, HostObject<AudioEngineObserver>* observer)
+      : shared_(*shared), observer_(*observer) {}
 
   // The device module's call; answers the new microphone level, 0 when it is to stay.
   uint32_t OnRecordedBlock(const int16_t* samples, uint32_t samples_per_channel, uint8_t channels,
@@ -55,7 +54,6 @@ class CapturePath {
 
   ChESharedData& shared_;
   HostObject<AudioEngineObserver>& observer_;
-  HostObject<JitterStatisticsCallback>& jitter_statistics_;
   CaptureTestFile test_file_;
   AudioLevel level_;
   Counters counters_;

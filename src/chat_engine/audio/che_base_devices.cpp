@@ -92,7 +92,6 @@ int32_t ChEBaseImpl::Init(bool) {
       UndoInit();
       return -1;
     }
-    mixer()->SetJitterStatisticsCallback(&jitter_statistics_);
     statistics().SetInitialized(true);
     return 0;
   }();
@@ -211,7 +210,8 @@ int32_t ChEBaseImpl::InitAPM() {
                "kDefaultNsMode=1") &&
       Succeeds(gain->set_analog_level_limits(0, 255), "agc->set_analog_level_limits",
                "kMinVolumeLevel=0, kMaxVolumeLevel=255") &&
-      Succeeds(gain->set_mode(GainControl::kAdaptiveAnalog), "agc->set_mode", "kDefaultAgcMode=1") &&
+      Succeeds(gain->set_mode(GainControl::kAdaptiveAnalog), "agc->set_mode",
+               "kDefaultAgcMode=1") &&
       Succeeds(gain->Enable(true), "agc->Enable", "kDefaultAgcState=1") &&
       Succeeds(near->level_estimator()->Enable(true), "level_estimator->Enable",
                "kDefaultLeState=1") &&

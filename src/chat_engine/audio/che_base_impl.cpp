@@ -27,9 +27,8 @@ int32_t ExchangePlayoutMode(int32_t mode) {
 
 }  // namespace
 
-ChEBaseImpl::ChEBaseImpl()
-    : capture_(this, &observer_, &jitter_statistics_), reader_(mixer(), near_end()) {
-  tests_ = std::make_unique<DeviceTests>(this, &jitter_statistics_);
+ChEBaseImpl::ChEBaseImpl() : capture_(this, &observer_), reader_(mixer(), near_end()) {
+  tests_ = std::make_unique<DeviceTests>(this, &jitter_statistics());
 }
 
 ChEBaseImpl::~ChEBaseImpl() { TerminateInternal(); }
@@ -58,17 +57,17 @@ int32_t ChEBaseImpl::DeRegisterAudioEngineObserver() {
 }
 
 int32_t ChEBaseImpl::registerJitterStatisticsCallBack(JitterStatisticsCallback* callback) {
-  return Check(jitter_statistics_.SetIfNone(callback) ? 0 : -1, kRegistrationState,
+  return Check(jitter_statistics().SetIfNone(callback) ? 0 : -1, kRegistrationState,
                "registerJitterStatisticsCallBack() external transport already enabled");
 }
 
 int32_t ChEBaseImpl::deRegisterJitterStatisticsCallBack() {
-  if (!jitter_statistics_.IsSet()) {
+  if (!jitter_statistics().IsSet()) {
     statistics().SetLastError(
         kRegistrationState, kTraceWarning,
         "deRegisterJitterStatisticsCallBack() external transport already disabled");
   }
-  jitter_statistics_.Set(nullptr);
+  jitter_statistics().Set(nullptr);
   return 0;
 }
 

@@ -160,7 +160,6 @@ class ChEBaseImpl : public ChESharedData,
   HostObject<AudioEngineObserver> observer_;
   HostObject<Transport> external_transport_;
   HostObject<ChETransport> transport_;
-  HostObject<JitterStatisticsCallback> jitter_statistics_;
 
   CapturePath capture_;
   PayloadWriter writer_;

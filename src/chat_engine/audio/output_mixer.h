@@ -12,7 +12,6 @@
 namespace OrvanRTC {
 
 class AudioProcessing;
-class Statistics;
 
 // MixPlayout runs on the render thread, PushPacket on the host's packet threads, the settings on
 // any thread.
@@ -20,11 +19,8 @@ class OutputMixer {
  public:
   // Neither object is owned; both outlive the mixer.
   static std::unique_ptr<OutputMixer> Create(int32_t instance_id, AudioProcessing* near_end,
-                                             Statistics* statistics);
+                                             HostObject<JitterStatisticsCallback>* statistics);
   virtual ~OutputMixer() = default;
-
-  // Owned by the engine base; null before its Init.
-  virtual void SetJitterStatisticsCallback(HostObject<JitterStatisticsCallback>* callback) = 0;
 
   // 10 ms for the device. bytes_per_sample covers all channels. 0, or -1.
   virtual int32_t MixPlayout(uint32_t samples_per_channel, uint8_t bytes_per_sample,

@@ -38,7 +38,7 @@ HostObject<AudioFrameObserver>& GetAudioFrameObserver() {
 }
 
 std::unique_ptr<OutputMixer> OutputMixer::Create(int32_t instance_id, AudioProcessing* near_end,
-                                                 Statistics*) {
+                                                 HostObject<JitterStatisticsCallback>* statistics) {
   Trace::Add(kTraceMemory, kModuleAudioEngine, instance_id, "OutputMixer::Create(instanceId=%d)",
              instance_id);
   auto conference = AudioConferenceMixer::Create(instance_id);
@@ -47,13 +47,16 @@ std::unique_ptr<OutputMixer> OutputMixer::Create(int32_t instance_id, AudioProce
                "OutputMixer::Create() unable to allocate memory formixer");
     return nullptr;
   }
-  return std::make_unique<OutputMixerImpl>(instance_id, near_end, std::move(conference));
+  return std::make_unique<OutputMixerImpl>(instance_id, near_end, statistics,
+                                           std::move(conference));
 }
 
 OutputMixerImpl::OutputMixerImpl(int32_t instance_id, AudioProcessing* near_end,
+                                 HostObject<JitterStatisticsCallback>* statistics,
                                  std::unique_ptr<AudioConferenceMixer> conference)
     : trace_id_(instance_id * 65536 + 99),
       near_end_(near_end),
+      statistics_(*statistics),
       conference_(std::move(conference)),
       file_(near_end) {
   Trace::Add(kTraceMemory, kModuleAudioEngine, trace_id_, "OutputMixer::OutputMixer() - ctor");
@@ -260,9 +263,7 @@ void OutputMixerImpl::ReportRecap() {
     if (count < 0 || count > kRecapSlots) count = kRecapSlots;
     for (int32_t i = 0; i < count; ++i) available[i] &= of_player[i] != 0;
   }
-  HostObject<JitterStatisticsCallback>* statistics = statistics_;
-  if (!statistics) return;
-  statistics->Tell(
+  statistics_.Tell(
       [&](JitterStatisticsCallback& callback) { callback.OnRecapAvailability(available, count); });
 }
 
@@ -275,11 +276,10 @@ void OutputMixerImpl::ReportVolumes() {
   ParticipantLevel levels[kMaxMixedParticipants];
   int32_t count = 0, total = 0;
   conference_->GetVolumeReport(levels, &count, &total);
-  HostObject<JitterStatisticsCallback>* statistics = statistics_;
-  if (count < 1 || !statistics) return;
+  if (count < 1) return;
   UserVolume volumes[kMaxMixedParticipants];
   for (int32_t i = 0; i < count; ++i) volumes[i] = {levels[i].uid, levels[i].level};
-  statistics->Tell([&](JitterStatisticsCallback& callback) {
+  statistics_.Tell([&](JitterStatisticsCallback& callback) {
     callback.OnVolumes(volumes, count, total);
     Trace::Add(kTraceDebugInfo, kModuleAudioEngine, trace_id_,
                "Reporting far end speaker total volume : %d", total);

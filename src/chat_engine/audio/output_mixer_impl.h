@@ -22,10 +22,10 @@ namespace OrvanRTC {
 class OutputMixerImpl final : public OutputMixer {
  public:
   OutputMixerImpl(int32_t instance_id, AudioProcessing* near_end,
+                  HostObject<JitterStatisticsCallback>* statistics,
                   std::unique_ptr<AudioConferenceMixer> conference);
   ~OutputMixerImpl() override;
 
-  void SetJitterStatisticsCallback(HostObject<JitterStatisticsCallback>* callback) override;
   int32_t MixPlayout(uint32_t samples_per_channel, uint8_t bytes_per_sample, uint8_t channels,
                      uint32_t sample_rate_hz, void* samples, uint32_t& samples_out) override;
   int32_t PushPacket(uint32_t uid, const uint8_t* payload, int32_t length, uint8_t payload_type,
@@ -98,6 +98,7 @@ class OutputMixerImpl final : public OutputMixer {
 
   const int32_t trace_id_;
   AudioProcessing* const near_end_;
+  HostObject<JitterStatisticsCallback>& statistics_;
   const std::unique_ptr<AudioConferenceMixer> conference_;
   FarEndFile file_;
 
@@ -105,7 +106,6 @@ class OutputMixerImpl final : public OutputMixer {
   std::map<uint32_t, Player> players_;
   PlayerSettings settings_;
 
-  std::atomic<HostObject<JitterStatisticsCallback>*> statistics_{nullptr};
   std::atomic<bool> stereo_{false};
   std::atomic<int32_t> recap_interval_{24};  // in blocks, like the next one
   std::atomic<int32_t> volume_interval_{10};

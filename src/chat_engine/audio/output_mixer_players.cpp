@@ -6,10 +6,6 @@
 
 namespace OrvanRTC {
 
-void OutputMixerImpl::SetJitterStatisticsCallback(HostObject<JitterStatisticsCallback>* callback) {
-  statistics_ = callback;
-}
-
 OutputMixerImpl::PlayerSettings OutputMixerImpl::Settings() {
   std::lock_guard<std::mutex> guard(lock_);
   return settings_;
@@ -25,7 +21,7 @@ OutputMixerImpl::Player OutputMixerImpl::FindOrCreate(uint32_t uid) {
   if (Player player = Find(uid)) return player;
   // Made and set up outside the lock, for which the render thread waits; once more if the settings
   // change meanwhile.
-  Player player = std::make_shared<AudioPlayer>(uid, statistics_);
+  Player player = std::make_shared<AudioPlayer>(uid, &statistics_);
   AudioCodingModule& coding = player->coding();
   for (PlayerSettings settings = Settings();;) {
     coding.SetMaximumPlayoutDelay(settings.maximum_delay_ms);

@@ -65,8 +65,8 @@ int32_t PayloadWriter::WriteSeveral(const EncodedFrame& frame, Stream* stream, P
   int32_t length = stream->assembler.Add(frame.frame_type, frame.payload_type & 0x7F,
                                          frame.timestamp, frame.data, frame.length);
   if (length == 0) {
-    length = stream->assembler.Pack(buffer_ + kHeader, sizeof(buffer_) - kHeader, &payload->payload_type,
-                            &payload->kind, &payload->timestamp);
+    length = stream->assembler.Pack(buffer_ + kHeader, sizeof(buffer_) - kHeader,
+                                    &payload->payload_type, &payload->kind, &payload->timestamp);
   }
   if (length < 0) {
     SetLayout(1, 0);

@@ -29,7 +29,7 @@ ChESharedData::ChESharedData()
   device_ = CreateAudioDeviceModule(instance_id_, kPlatformDefaultAudio);
   if (device_) device_->AddRef();
   coding_.reset(AudioCodingModule::Create(instance_id_));
-  if (near_end_) mixer_ = OutputMixer::Create(instance_id_, near_end_.get(), &statistics_);
+  if (near_end_) mixer_ = OutputMixer::Create(instance_id_, near_end_.get(), &jitter_statistics_);
 }
 
 ChESharedData::~ChESharedData() {

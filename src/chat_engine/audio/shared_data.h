@@ -5,8 +5,10 @@
 #include <cstdint>
 #include <memory>
 
+#include "chat_engine/audio/engine_callbacks.h"
 #include "chat_engine/audio/output_mixer.h"
 #include "chat_engine/audio/statistics.h"
+#include "chat_engine/host_object.h"
 #include "modules/audio_coding/audio_coding_module.h"
 #include "modules/audio_device/audio_device_module.h"
 #include "modules/audio_processing/audio_processing.h"
@@ -23,6 +25,7 @@ class ChESharedData {
   CriticalSectionWrapper& api_lock() { return *api_lock_; }
   CriticalSectionWrapper& device_lock() { return *device_lock_; }
   Statistics& statistics() { return statistics_; }
+  HostObject<JitterStatisticsCallback>& jitter_statistics() { return jitter_statistics_; }
 
   AudioProcessing* near_end() { return near_end_.get(); }  // the captured signal
   AudioProcessing* far_end() { return far_end_.get(); }    // the received one
@@ -46,6 +49,7 @@ class ChESharedData {
   const std::unique_ptr<CriticalSectionWrapper> api_lock_;
   const std::unique_ptr<CriticalSectionWrapper> device_lock_;
   Statistics statistics_;
+  HostObject<JitterStatisticsCallback> jitter_statistics_;
   std::unique_ptr<AudioProcessing> near_end_;
   std::unique_ptr<AudioProcessing> far_end_;
   ProcessThread* process_thread_ = nullptr;

@@ -162,7 +162,6 @@ class NotingMixer : public OutputMixer {
     pushed += "[" + std::to_string(samples) + " " + std::to_string(frames) + " " +
               std::to_string(interleave) + "] ";
   }
-  void SetJitterStatisticsCallback(HostObject<JitterStatisticsCallback>*) override {}
   int32_t MixPlayout(uint32_t, uint8_t, uint8_t, uint32_t, void*, uint32_t&) override { return 0; }
   int32_t SetAudioRouting(int32_t) override { return 0; }
   int32_t SetDtxMode(int32_t) override { return 0; }

@@ -99,7 +99,7 @@ TEST(SilkEncoderTest, SpeechArrivesAtItsSizeAndDelay) {
     }
     EXPECT_NEAR(row.rate / 200, best_delay, 4);
     EXPECT_GT(best, 0.8 * std::sqrt(Energy(row.speech.data(), static_cast<int>(output.size())) *
-                                     Energy(output.data(), static_cast<int>(output.size()))));
+                                    Energy(output.data(), static_cast<int>(output.size()))));
   }
 }
 

@@ -89,6 +89,31 @@ TEST(SilkPacketTest, LongSilenceIsSentOnceIn21Frames) {
   EXPECT_EQ("xxxxx" + pause + "x" + pause + "x" + pause + "x", sent);
 }
 
+// Blocks that straddle a frame: the frames are the same, and no sample behind a block is read.
+TEST(SilkPacketTest, CutOfTheInputDoesNotMatter) {
+  for (int api_Hz : {16000, 44100}) {
+    SCOPED_TRACE(api_Hz);
+    const int block = api_Hz / 100;
+    Encoder whole(api_Hz);
+    Encoder cut(api_Hz);
+    whole.control.max_internal_Hz = cut.control.max_internal_Hz = 12000;
+    whole.control.packet_size = cut.control.packet_size = 2 * block;
+    std::vector<std::vector<uint8_t>> expected, packets;
+    const auto encode = [block](Encoder* encoder, int first, int count) {
+      const auto begin = Minute().begin() + first * block;
+      const std::vector<int16_t> input(begin, begin + count * block);
+      const std::vector<uint8_t> payload = encoder->Encode(input.data(), count * block);
+      EXPECT_EQ(kSilkEncOk, encoder->status);
+      return payload;
+    };
+    for (int first = 0; first < 200; first += 2) expected.push_back(encode(&whole, first, 2));
+    EXPECT_TRUE(encode(&cut, 0, 1).empty());
+    for (int first = 1; first < 199; first += 2) packets.push_back(encode(&cut, first, 2));
+    packets.push_back(encode(&cut, 199, 1));
+    EXPECT_EQ(expected, packets);
+  }
+}
+
 // Each refusal leaves an encoder that goes on with the next good call.
 TEST(SilkPacketTest, RefusesBadSettingsAndGoesOn) {
   std::vector<int16_t> noise(1600);
