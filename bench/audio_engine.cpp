@@ -4,6 +4,8 @@
 //
 // Times are processor time of the calling thread, so that other programs don't count; the share is
 // of real time on one core. Allocations are those after the first second.
+#include <sys/resource.h>
+
 #include <ctime>
 
 #include <algorithm>
@@ -54,6 +56,13 @@ double ProcessorMicroseconds() {
   timespec time;
   clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
   return 1e6 * static_cast<double>(time.tv_sec) + 1e-3 * static_cast<double>(time.tv_nsec);
+}
+
+// How often this thread had to leave its processor to another one.
+int64_t Preemptions() {
+  rusage usage;
+  getrusage(RUSAGE_THREAD, &usage);
+  return usage.ru_nivcsw;
 }
 
 double Percentile(std::vector<double>* values, double percent) {
@@ -241,6 +250,7 @@ void MeasureWaits(const std::string& codec, const std::vector<Packet>& packets,
   each_block(0, [&](int block) {
     for (User& user : talkers) {
       user.Say(block, [&](uint32_t uid, const Packet& packet, uint32_t timestamp, uint16_t number) {
+        const int64_t preemptions = Preemptions();
         const double processor_start = ProcessorMicroseconds();
         const auto call_start = std::chrono::steady_clock::now();
         engine.network->ReceivedRawPacket(uid, packet.data.data(),
@@ -248,7 +258,8 @@ void MeasureWaits(const std::string& codec, const std::vector<Packet>& packets,
                                           packet.payload_type, timestamp, number);
         const std::chrono::duration<double, std::micro> time =
             std::chrono::steady_clock::now() - call_start;
-        waits.push_back(time.count() - (ProcessorMicroseconds() - processor_start));
+        const double wait_us = time.count() - (ProcessorMicroseconds() - processor_start);
+        if (Preemptions() == preemptions) waits.push_back(std::max(wait_us, 0.0));
       });
     }
   });

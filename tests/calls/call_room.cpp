@@ -6,15 +6,21 @@
 
 namespace OrvanRTC {
 
-Caller::Caller(CallRoom* room, uint32_t caller_uid, const char* profile, int device_rate)
+namespace {
+
+std::string DeviceName(const char* kind, uint32_t uid, int rate) {
+  return kind + std::to_string(uid) + "-" + std::to_string(rate);
+}
+
+}  // namespace
+
+Caller::Caller(CallRoom* room, uint32_t caller_uid, const std::string& profile, int device_rate)
     : uid(caller_uid),
-      microphone("microphone-" + std::to_string(caller_uid) + "-" + std::to_string(device_rate)),
-      speaker("speaker-" + std::to_string(caller_uid) + "-" + std::to_string(device_rate)),
+      microphone(DeviceName("microphone-", uid, device_rate)),
+      speaker(DeviceName("speaker-", uid, device_rate)),
       rate(device_rate),
+      engine(createChatEngine(profile.c_str(), nullptr)),
       room_(room) {
-  SimAudio_Add(microphone.c_str(), microphone.c_str(), 1, rate, 1);  // may be there already
-  SimAudio_Add(speaker.c_str(), speaker.c_str(), 0, rate, 1);
-  engine = createChatEngine(profile, nullptr);
   if (engine->InitAudio(this) != 0) return;
   audio()->setTransport(this);
   audio()->setStatsObserver(this);
@@ -38,36 +44,38 @@ int32_t Caller::SendAudioPacket(const uint8_t* data, uint32_t length, uint8_t pa
   return 0;
 }
 
-CallRoom::CallRoom(RoomNetwork network) : network_(network) {
-  if (network.delay_ms > 0 || network.jitter_ms > 0) {
+CallRoom::CallRoom(const std::string& profile, const std::vector<int>& rates, RoomNetwork network)
+    : network_(std::move(network)) {
+  // Engines go over to the default devices when one is added, so all are there before the first.
+  for (size_t i = 0; i < rates.size(); ++i) {
+    const uint32_t uid = static_cast<uint32_t>(i + 1);
+    const std::string microphone = DeviceName("microphone-", uid, rates[i]);
+    const std::string speaker = DeviceName("speaker-", uid, rates[i]);
+    SimAudio_Add(microphone.c_str(), microphone.c_str(), 1, rates[i], 1);  // may be there already
+    SimAudio_Add(speaker.c_str(), speaker.c_str(), 0, rates[i], 1);
+  }
+  for (size_t i = 0; i < rates.size(); ++i) {
+    const uint32_t uid = static_cast<uint32_t>(i + 1);
+    callers.push_back(std::make_unique<Caller>(this, uid, profile, rates[i]));
+    present_[uid] = callers.back()->audio();
+  }
+  if (network_.delay_ms > 0 || network_.jitter_ms > 0) {
     carrier_ = std::thread([this] { CarryPackets(); });
   }
 }
 
 CallRoom::~CallRoom() {
-  while (!callers_.empty()) Leave(*callers_.back());
+  {
+    std::lock_guard guard(present_lock_);
+    present_.clear();
+  }
+  callers.clear();
   {
     std::lock_guard guard(lock_);
     stop_ = true;
   }
   changed_.notify_one();
   if (carrier_.joinable()) carrier_.join();
-}
-
-Caller& CallRoom::Join(const char* profile, int rate) {
-  const uint32_t uid = callers_.empty() ? 1 : callers_.back()->uid + 1;
-  callers_.push_back(std::make_unique<Caller>(this, uid, profile, rate));
-  std::lock_guard guard(present_lock_);
-  present_[uid] = callers_.back()->audio();
-  return *callers_.back();
-}
-
-void CallRoom::Leave(Caller& caller) {
-  {
-    std::lock_guard guard(present_lock_);
-    present_.erase(caller.uid);
-  }
-  std::erase_if(callers_, [&](const auto& other) { return other.get() == &caller; });
 }
 
 void CallRoom::Run(double seconds) {
@@ -82,7 +90,7 @@ void CallRoom::Run(double seconds) {
   if (begin_.load() == Clock::time_point{}) begin_ = now;
   while (Clock::now() < end) {
     const double time = std::chrono::duration<double>(Clock::now() - begin_.load()).count();
-    for (const auto& caller : callers_) {
+    for (const auto& caller : callers) {
       if (caller->spoken_ == 0) {
         while (read(*caller) > 0) {  // from before the call
         }

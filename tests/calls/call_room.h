@@ -46,8 +46,7 @@ class CallRoom;
 
 class Caller final : public HostAudioTransport, public HostEventHandler, public HostStatsObserver {
  public:
-  // Devices of these names appear in the machine and stay there.
-  Caller(CallRoom* room, uint32_t uid, const char* profile, int rate);
+  Caller(CallRoom* room, uint32_t uid, const std::string& profile, int rate);
   ~Caller();
   Caller(const Caller&) = delete;
 
@@ -84,13 +83,11 @@ class Caller final : public HostAudioTransport, public HostEventHandler, public 
 
 class CallRoom {
  public:
-  explicit CallRoom(RoomNetwork network = {});
-  ~CallRoom();  // everybody leaves
+  // One caller for each rate, at which its devices run.
+  CallRoom(const std::string& profile, const std::vector<int>& rates, RoomNetwork network = {});
+  ~CallRoom();
 
-  Caller& Join(const char* profile, int rate = 16000);
-  void Leave(Caller& caller);
-  Caller& caller(size_t index) { return *callers_[index]; }
-  size_t size() const { return callers_.size(); }
+  std::vector<std::unique_ptr<Caller>> callers;  // user 1 is the first one
 
   // Moves sound into the microphones and out of the speakers. The first call sets the beginning of
   // what is said and heard.
@@ -108,7 +105,6 @@ class CallRoom {
   void CarryPackets();
 
   const RoomNetwork network_;
-  std::vector<std::unique_ptr<Caller>> callers_;
   std::atomic<Clock::time_point> begin_{};
 
   std::shared_mutex present_lock_;  // held while packets are handed over

@@ -35,7 +35,7 @@ class DeviceHost final : public HostAudioTransport,
                          public HostTraceReceiver {
  public:
   explicit DeviceHost(const char* profile)
-      : trace_(createTraceService()), engine(createChatEngine(profile, nullptr)) {
+      : engine(createChatEngine(profile, nullptr)), trace_(createTraceService()) {
     constexpr uint32_t kWarningsAndErrors = 2 | 4 | 8;
     trace_->StartTrace(this, kWarningsAndErrors);
     engine->InitAudio(this);
@@ -77,19 +77,24 @@ class DeviceHost final : public HostAudioTransport,
     std::lock_guard<std::mutex> guard(lock_);
     return hanging_;
   }
-  ChatEngineStats Statistics() {
-    ChatEngineStats stats;
-    engine->GetStatistics(&stats);
-    return stats;
-  }
+
+  ChatEngine* const engine;
 
  private:
   TraceService* const trace_;
   std::mutex lock_;
   std::vector<std::string> changes_, hanging_;
+};
 
- public:
-  ChatEngine* const engine;
+// The statistics at a time that is known this well on a busy machine.
+struct Reading {
+  explicit Reading(const DeviceHost& host) {
+    host.engine->GetStatistics(&stats);
+    latest = Clock::now();
+  }
+  const Clock::time_point earliest = Clock::now();
+  Clock::time_point latest;
+  ChatEngineStats stats;
 };
 
 void KeepPace(int seconds) {
@@ -99,13 +104,17 @@ void KeepPace(int seconds) {
     Sleep(1000);
     SimAudio_Gaps("sim-speakers");
     const size_t memory = mallinfo2().uordblks;
-    const ChatEngineStats before = host.Statistics();
-    const auto begin = Clock::now();
+    const Reading before(host);
     Sleep(seconds * 1000);
-    const ChatEngineStats after = host.Statistics();
-    const double blocks = static_cast<double>(MsSince(begin)) / 10;
-    EXPECT_NEAR(after.recorded_blocks - before.recorded_blocks, blocks, 5);
-    EXPECT_NEAR(after.playout_requests - before.playout_requests, blocks, 5);
+    const Reading after(host);
+    constexpr std::chrono::milliseconds kBlock(10);
+    const auto least = (after.earliest - before.latest) / kBlock - 5;
+    const auto most = (after.latest - before.earliest) / kBlock + 5;
+    for (const auto word :
+         {&ChatEngineStats::recorded_blocks, &ChatEngineStats::playout_requests}) {
+      EXPECT_GE(after.stats.*word - before.stats.*word, least);
+      EXPECT_LE(after.stats.*word - before.stats.*word, most);
+    }
     EXPECT_EQ(SimAudio_Gaps("sim-speakers"), 0);
     EXPECT_LT(mallinfo2().uordblks, memory + 1000000);
   }
@@ -169,9 +178,10 @@ void ChangeMicrophones(int times) {
     SimAudio_SetState("sim-microphone", SIM_UNPLUGGED);
     Sleep(1500);
     EXPECT_EQ(host.TakeChanges().size(), 1u);
-    const ChatEngineStats before = host.Statistics();
+    const Reading before(host);
     Sleep(200);
-    EXPECT_EQ(host.Statistics().recorded_blocks, before.recorded_blocks) << "nobody is in a call";
+    EXPECT_EQ(Reading(host).stats.recorded_blocks, before.stats.recorded_blocks)
+        << "nobody is in a call";
     EXPECT_EQ(host.hanging_threads(), std::vector<std::string>());
   }
   EXPECT_EQ(SimAudio_Reset(), 0);

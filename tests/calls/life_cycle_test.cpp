@@ -50,17 +50,18 @@ std::string Profile(int call) {
 // One call: two to four users, each with other devices than in the call before; in mid-call one of
 // them changes the codec, takes another microphone, is mute for a while and restarts.
 void HoldCall(int call, double seconds) {
-  CallRoom room;
-  const int users = 2 + call % 3;
-  for (int i = 0; i < users; ++i) {
-    const int rate = kRates[static_cast<size_t>(call + i) % std::size(kRates)];
-    Caller& caller = room.Join(Profile(call).c_str(), rate);
-    caller.said = Speech();
-    ASSERT_TRUE(caller.Start()) << "call " << call << ", user " << caller.uid;
+  std::vector<int> rates;
+  for (int i = 0; i < 2 + call % 3; ++i) {
+    rates.push_back(kRates[static_cast<size_t>(call + i) % std::size(kRates)]);
+  }
+  CallRoom room(Profile(call), rates);
+  for (const auto& caller : room.callers) {
+    caller->said = Speech();
+    ASSERT_TRUE(caller->Start()) << "call " << call << ", user " << caller->uid;
   }
   room.Run(seconds / 4);
-  Caller& restless = room.caller(static_cast<size_t>(call) % room.size());
-  Caller& other = room.caller(static_cast<size_t>(call + 1) % room.size());
+  Caller& restless = *room.callers[static_cast<size_t>(call) % rates.size()];
+  Caller& other = *room.callers[static_cast<size_t>(call + 1) % rates.size()];
   restless.engine->setStringParameter("che.audio.codec.name",
                                       kCodecs[static_cast<size_t>(call + 5) % std::size(kCodecs)]);
   restless.audio()->setRecordingDevice("sim-microphone");

@@ -124,13 +124,13 @@ void TrainGains(std::vector<ShapedFrame>* frames, HvxcTables* tables) {
   ChooseShapes(*tables, frames);
   std::vector<WeightedVector<1>> gains;
   for (const ShapedFrame& frame : *frames) {
-    const float gain = frame.code.exact_gain;
+    const float gain = std::min(frame.code.exact_gain, kHighestGain);
     if (gain > 0) gains.push_back({{gain}, {1 / (gain * gain)}});
   }
   float rows[32][1];
-  TrainRows(gains, 100, kHeldGains, rows);
+  for (int i = 0; i < 32; ++i) rows[i][0] = 60 * std::pow(2000.0f / 60, static_cast<float>(i) / 31);
+  ImproveRows(gains, 100, kHeldGains, rows);
   for (int i = 0; i < 32; ++i) tables->envelope_gain_table[i] = rows[i][0];
-  std::sort(tables->envelope_gain_table + 5, tables->envelope_gain_table + 30);
 }
 
 template <int kRows, int kWidth>

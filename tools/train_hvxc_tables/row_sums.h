@@ -91,12 +91,11 @@ int NearestRow(const float (&rows)[kRows][kWidth], const WeightedVector<kWidth>&
   return static_cast<int>(std::min_element(errors, errors + kRows) - errors);
 }
 
-// k-means from random vectors.
+// k-means from the given rows on.
 template <int kRows, int kWidth>
-void TrainRows(std::vector<WeightedVector<kWidth>>& vectors, int passes, const HeldRows& held,
-               float (&rows)[kRows][kWidth]) {
+void ImproveRows(std::vector<WeightedVector<kWidth>>& vectors, int passes, const HeldRows& held,
+                 float (&rows)[kRows][kWidth]) {
   std::mt19937 random(1);
-  for (auto& row : rows) std::copy_n(vectors[random() % vectors.size()].values, kWidth, row);
   PutHeld(held, rows);
   for (int pass = 0; pass < passes; ++pass) {
     using Sums = RowSums<kRows, kWidth>;
@@ -105,6 +104,15 @@ void TrainRows(std::vector<WeightedVector<kWidth>>& vectors, int passes, const H
     });
     sums.Renew(held, &random, rows);
   }
+}
+
+// k-means from random vectors on.
+template <int kRows, int kWidth>
+void TrainRows(std::vector<WeightedVector<kWidth>>& vectors, int passes, const HeldRows& held,
+               float (&rows)[kRows][kWidth]) {
+  std::mt19937 random(0);
+  for (auto& row : rows) std::copy_n(vectors[random() % vectors.size()].values, kWidth, row);
+  ImproveRows(vectors, passes, held, rows);
 }
 
 }  // namespace OrvanRTC

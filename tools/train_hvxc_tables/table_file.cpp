@@ -20,8 +20,8 @@ class TableWriter {
 
   template <typename Table>
   void Write(const char* name, const Table& table) {
-    file_ << "    ." << name << " = ";
-    WriteValue(table, 0);
+    file_ << "    ." << name << " =\n";
+    WriteValue(table, 8);
     file_ << ",\n";
   }
 
@@ -31,25 +31,31 @@ class TableWriter {
   }
 
  private:
-  // One line, or several, for the values of a row.
+  static std::string Literal(float value) {
+    if (value == 0) return "0";
+    char text[32];
+    snprintf(text, sizeof(text), "%.6g", static_cast<double>(value));
+    const std::string digits = text;
+    return digits + (digits.find_first_of(".e") == std::string::npos ? ".0f" : "f");
+  }
+
+  // The values of a row, in as many lines as they need.
   template <int kCount>
   void WriteValue(const float (&row)[kCount], size_t indent) {
     std::string line(indent, ' ');
     line += '{';
     for (int i = 0; i < kCount; ++i) {
-      char text[32];
-      snprintf(text, sizeof(text), "%.6g", static_cast<double>(row[i]));
-      std::string value = text;
-      if (value.find_first_of(".e") == std::string::npos) value += ".0";
-      value += i + 1 < kCount ? "f, " : "f}";
-      if (line.size() + value.size() > kLineLength) {
-        file_ << line.substr(0, line.find_last_not_of(' ') + 1) << "\n";
-        line = std::string(indent + 1, ' ');
+      const std::string value = Literal(row[i]) + (i + 1 < kCount ? "," : "}");
+      if (line.size() + 1 + value.size() >= kLineLength) {
+        file_ << line << "\n";
+        line = std::string(indent, ' ');
       }
+      if (i > 0) line += ' ';
       line += value;
     }
     file_ << line;
   }
+
   template <typename Row, int kRows>
   void WriteValue(const Row (&rows)[kRows], size_t indent) {
     file_ << std::string(indent, ' ') << "{\n";
@@ -58,8 +64,9 @@ class TableWriter {
       file_ << (row + 1 < kRows ? ",\n" : "}");
     }
   }
+
   void WriteValue(const HvxcLspSplitTable& table, size_t indent) {
-    file_ << "{\n";
+    file_ << std::string(indent, ' ') << "{\n";
     WriteValue(table.lower, indent + 1);
     file_ << ",\n";
     WriteValue(table.upper, indent + 1);

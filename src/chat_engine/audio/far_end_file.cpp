@@ -61,8 +61,18 @@ bool FarEndFile::ReadBlock() {
 }
 
 bool FarEndFile::Play(AudioFrame* frame) {
-  std::lock_guard<std::mutex> guard(lock_);
-  if (!playing_) return false;
+  bool inject, inject_adds;
+  {
+    std::lock_guard<std::mutex> guard(lock_);
+    if (!playing_ || !PlayBlock(frame)) return false;
+    inject = inject_;
+    inject_adds = inject_adds_;
+  }
+  if (inject) Inject(*frame, inject_adds);
+  return true;
+}
+
+bool FarEndFile::PlayBlock(AudioFrame* frame) {
   if (!ReadBlock()) {
     reader_.reset();
     playing_ = false;
@@ -84,19 +94,17 @@ bool FarEndFile::Play(AudioFrame* frame) {
     return false;
   }
   frame->samples_per_channel_ = frame->sample_rate_hz_ / 100;
-  if (inject_) Inject(*frame);
   return true;
 }
 
-void FarEndFile::Inject(const AudioFrame& frame) {
-  int16_t mono[960];
+void FarEndFile::Inject(const AudioFrame& frame, bool adds) {
+  int16_t mono[480];
   const int16_t* samples = frame.data_;
   if (frame.num_channels_ == 2) {
     AudioFrameOps::StereoToMonoSamples(frame.data_, frame.samples_per_channel_, mono);
     samples = mono;
   }
-  near_end_->InjectCaptureAudio(samples, frame.samples_per_channel_, frame.sample_rate_hz_,
-                                inject_adds_);
+  near_end_->InjectCaptureAudio(samples, frame.samples_per_channel_, frame.sample_rate_hz_, adds);
 }
 
 }  // namespace OrvanRTC

@@ -31,8 +31,9 @@ class FarEndFile {
   bool Play(AudioFrame* frame);
 
  private:
+  bool PlayBlock(AudioFrame* frame);
   bool ReadBlock();
-  void Inject(const AudioFrame& frame);
+  void Inject(const AudioFrame& frame, bool adds);
 
   AudioProcessing* const near_end_;
   std::mutex lock_;

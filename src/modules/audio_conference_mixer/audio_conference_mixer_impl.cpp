@@ -31,6 +31,9 @@ std::unique_ptr<AudioConferenceMixer> AudioConferenceMixer::Create(int32_t id) {
 bool AudioConferenceMixerImpl::Init() {
   limiter_.reset(AudioProcessing::Create(id_));
   if (!limiter_) return false;
+  // It limits, and has no microphone to turn up or keyboard to silence.
+  limiter_->set_use_adaptive_gain(false);
+  limiter_->set_transient_suppression(false);
   GainControl* gain_control = limiter_->gain_control();
   return gain_control->set_mode(GainControl::kFixedDigital) == 0 &&
          gain_control->set_target_level_dbfs(7) == 0 &&

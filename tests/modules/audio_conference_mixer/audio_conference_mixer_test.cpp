@@ -4,10 +4,12 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <vector>
 
 #include "common_audio/audio_frame.h"
 #include "engine_profile/engine_profile.h"
 #include "modules/audio_conference_mixer/frame_mixing.h"
+#include "tools/recorded_speech.h"
 
 namespace OrvanRTC {
 namespace {
@@ -136,6 +138,30 @@ TEST(ConferenceMixerLimiter, HoldsTwoLoudUsersWithoutClipping) {
   }
   EXPECT_EQ(clipped, 0);
   EXPECT_GT(largest, 15000);
+}
+
+TEST(ConferenceMixerLimiter, LeavesQuietTalkersAsTheyAre) {
+  auto mixer = AudioConferenceMixer::Create(1);
+  const std::vector<int16_t> english = RecordedSpeech("en", 10), italian = RecordedSpeech("it", 10);
+  AudioFrame mixed, first = Constant(0), second = Constant(0, 2);
+  double error = 0, energy = 0;
+  for (size_t block = 0; (block + 1) * kSamples <= english.size(); ++block) {
+    for (size_t i = 0; i < kSamples; ++i) {
+      first.data_[i] = english[block * kSamples + i] / 4;
+      second.data_[2 * i] = second.data_[2 * i + 1] = italian[block * kSamples + i] / 4;
+    }
+    mixer->AddParticipantFrame(1, first);
+    mixer->AddParticipantFrame(2, second);
+    ASSERT_EQ(mixer->Process(), 0);
+    mixer->GetMixedFrame(&mixed);
+    if (block == 0) continue;  // both fade in
+    for (int i = 0; i < kSamples; ++i) {
+      const double sum = first.data_[i] + second.data_[2 * i];
+      energy += sum * sum;
+      error += std::pow(mixed.data_[2 * i] - sum, 2);
+    }
+  }
+  EXPECT_LT(10 * std::log10(error / energy), -40);
 }
 
 }  // namespace

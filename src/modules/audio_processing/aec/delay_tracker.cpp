@@ -104,13 +104,14 @@ bool DelayTracker::FindCorrection(AecCore* core, int device_delay_ms, int return
     return is_wanted;
   }
   check_blocks_ = 0;
-  first_check_done_ = true;
 
   int quality = 0, deviation_ms = -1;
   float fraction_poor = 0;
   RtcAec_GetDelayEstimate(core, estimate_ms, &quality);
   // Without a log the values stay as they are.
   RtcAec_GetDelayMetricsCore(core, estimate_ms, &deviation_ms, &fraction_poor);
+  // As long as the far end is silent, the early correction stays ahead.
+  if (fraction_poor >= 0) first_check_done_ = true;
   if (AgreesWithLastCheck(*estimate_ms, deviation_ms, fraction_poor, quality)) is_wanted = true;
 
   if (checks_on_hold_ > 0) {

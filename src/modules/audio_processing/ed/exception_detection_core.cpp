@@ -31,11 +31,6 @@ void ExceptionDetectionCore::Initialize(int rate_hz) {
   overlap_ = {};
 }
 
-void ExceptionDetectionCore::AddHistoryFlag(int flag) {
-  flags_[next_flag_] = flag;
-  next_flag_ = (next_flag_ + 1) % kFlags;
-}
-
 // Where speech is strongest: 250 to 1700 Hz.
 float ExceptionDetectionCore::BandPower(const float spectrum[2 * kBlock]) const {
   const int first = 4 / rate_factor_, bins = 24 / rate_factor_;

@@ -26,8 +26,6 @@ class ExceptionDetectionCore {
   void set_mode(int mode) { mode_ = mode; }
   HowlingControl& howling() { return howling_; }
   int loudness_overlap_percent() const { return overlap_.percent(); }
-  // What the other side says of its own sound, for whoever examines a call; nothing here reads it.
-  void AddHistoryFlag(int flag);
 
   void BufferFarend(const int16_t* far, int count);
   // known_delay: samples that the far end is to be held back. high_band may be null.
@@ -60,10 +58,6 @@ class ExceptionDetectionCore {
 
   HowlingControl howling_;
   LoudnessOverlap overlap_;
-
-  static constexpr int kFlags = 50;
-  int flags_[kFlags] = {};
-  int next_flag_ = 0;
 };
 
 }  // namespace OrvanRTC

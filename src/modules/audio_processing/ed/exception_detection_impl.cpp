@@ -67,11 +67,11 @@ class ExceptionDetectionImpl final
              return core->howling().is_tone_detected();
            }) == 1;
   }
+  // What the other side says of its own sound, for whoever examines a call; nothing here reads it.
+  // It comes with the packets, on threads that must not wait for the module's lock.
   int32_t add_history_flag(int32_t flag) override {
-    return WithCore([flag](ExceptionDetectionCore* core) {
-      core->AddHistoryFlag(flag);
-      return kApmNoError;
-    });
+    far_end_flags_[next_flag_++ % kFlags] = flag;
+    return kApmNoError;
   }
   void* core_handle() const override {
     std::lock_guard guard(*context_->lock);
@@ -109,6 +109,9 @@ class ExceptionDetectionImpl final
   std::atomic<int32_t> device_sample_rate_hz_ = 48000;
   std::atomic<bool> metrics_enabled_ = false;
   std::atomic<bool> delay_logging_enabled_ = false;
+  static constexpr uint32_t kFlags = 50;
+  std::atomic<int32_t> far_end_flags_[kFlags] = {};
+  std::atomic<uint32_t> next_flag_ = 0;
 };
 
 int32_t ExceptionDetectionImpl::GetHandleError(void* handle) const {

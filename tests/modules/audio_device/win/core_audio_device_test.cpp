@@ -206,14 +206,17 @@ TEST_F(CoreAudioDevice, GainControlReadsAndSetsTheMicrophone) {
   CoreCall call;
   call.device->SetAGC(true);
   ASSERT_EQ(0, call.StartRecording());
-  ASSERT_TRUE(CoreCall::WaitFor(call.transport.recorded_blocks, 5));
-  {
+  // The threads that read and set the volume may be kept waiting on a busy machine.
+  const auto becomes_true = [](auto condition) {
+    for (int i = 0; i < 400 && !condition(); ++i) SleepMs(5);
+    return condition();
+  };
+  EXPECT_TRUE(becomes_true([&call] {
     std::lock_guard guard(call.transport.lock);
-    EXPECT_NEAR(127, call.transport.current_mic_level, 1);
-  }
+    return std::abs(static_cast<int>(call.transport.current_mic_level) - 127) <= 1;
+  }));
   call.transport.wanted_mic_level = 191;
-  ASSERT_TRUE(CoreCall::WaitFor(call.transport.recorded_blocks, 10));
-  EXPECT_NEAR(-16, SimAudio_Volume("sim-microphone"), 0.3);
+  EXPECT_TRUE(becomes_true([] { return std::abs(SimAudio_Volume("sim-microphone") + 16) < 0.3; }));
 }
 
 TEST_F(CoreAudioDevice, BuiltInEchoCancellerRecordsOnlyTheMouth) {

@@ -97,16 +97,12 @@ int32_t AddNearest(const float (&rows)[kRows][5], const float* target, const flo
     const float error = energy[row] - std::abs(match[row]);
     if (error < best_error) {
       best_error = error;
-      best = match[row] < 0 ? row + kRows : row;
+      best = row;
     }
   }
-  return best;
-}
-
-template <int kRows>
-void AddSigned(const float (&rows)[kRows][5], int32_t index, float* values) {
-  const float sign = index < kRows ? 1.0f : -1.0f;
-  for (int i = 0; i < 5; ++i) values[i] += sign * rows[index % kRows][i];
+  const bool subtract = match[best] < 0;
+  for (int i = 0; i < 5; ++i) values[i] += subtract ? -rows[best][i] : rows[best][i];
+  return subtract ? best + kRows : best;
 }
 
 struct Choice {

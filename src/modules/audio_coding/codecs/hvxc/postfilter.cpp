@@ -51,10 +51,12 @@ void RunPostfilter(const HvxcPostfilterSegment* segments, int segment_count, int
   constexpr int kTotal = kHistory + kHvxcFrameSamples;
   float inputs[kTotal];
   float outputs[kTotal];
+  // A second chain lags one segment behind in its coefficients. It starts from the memory of the
+  // first one: with a memory of its own, every frame would begin with a click.
   float lagging_outputs[kTotal];
   std::copy_n(filter->inputs, kHistory, inputs);
   std::copy_n(filter->outputs, kHistory, outputs);
-  std::copy_n(filter->lagging_outputs, kHistory, lagging_outputs);
+  std::copy_n(filter->outputs, kHistory, lagging_outputs);
 
   const int length = kHvxcFrameSamples / segment_count;
   const HvxcPostfilterSegment* previous = &filter->last_segment;
@@ -64,8 +66,11 @@ void RunPostfilter(const HvxcPostfilterSegment* segments, int segment_count, int
       const float before = n == 0 ? filter->last_sample : samples[n - 1];
       inputs[kHistory + n] = samples[n] + segments[s].tilt * before;
     }
-    RunChain(segments[s], inputs + kHistory + start, length, outputs + kHistory + start);
-    RunChain(*previous, inputs + kHistory + start, length, lagging_outputs + kHistory + start);
+    const float* input = inputs + kHistory + start;
+    RunChain(segments[s], input, length, outputs + kHistory + start);
+    if (start < ramp) {
+      RunChain(*previous, input, std::min(length, ramp), lagging_outputs + kHistory + start);
+    }
     previous = &segments[s];
   }
 
@@ -74,21 +79,19 @@ void RunPostfilter(const HvxcPostfilterSegment* segments, int segment_count, int
   const float gain =
       output_energy >= kAudibleEnergy ? std::sqrt(Energy(samples) / output_energy) : 0;
   filter->last_sample = samples[kHvxcFrameSamples - 1];
-  for (int n = 0; n < kHvxcFrameSamples; ++n) {
-    const float weight = n < ramp ? static_cast<float>(n) / static_cast<float>(ramp) : 1;
-    samples[n] = gain * weight * outputs[kHistory + n] +
-                 filter->gain * (1 - weight) * lagging_outputs[kHistory + n];
+  for (int n = 0; n < kHvxcFrameSamples; ++n) samples[n] = gain * outputs[kHistory + n];
+  for (int n = 0; n < ramp; ++n) {
+    const float weight = static_cast<float>(n) / static_cast<float>(ramp);
+    samples[n] = weight * samples[n] + (1 - weight) * filter->gain * lagging_outputs[kHistory + n];
   }
 
   filter->gain = gain;
   filter->last_segment = *previous;
   std::copy_n(inputs + kHvxcFrameSamples, kHistory, filter->inputs);
   std::copy_n(outputs + kHvxcFrameSamples, kHistory, filter->outputs);
-  std::copy_n(lagging_outputs + kHvxcFrameSamples, kHistory, filter->lagging_outputs);
   FlushSmallValues(&filter->last_sample, 1);
   FlushSmallValues(filter->inputs, kHistory);
   FlushSmallValues(filter->outputs, kHistory);
-  FlushSmallValues(filter->lagging_outputs, kHistory);
 }
 
 }  // namespace OrvanRTC

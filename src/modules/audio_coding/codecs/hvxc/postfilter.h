@@ -23,15 +23,13 @@ struct HvxcPostfilter {
   HvxcPostfilterSegment last_segment;
   float last_sample;  // of the tilt filter's input
   float inputs[kHvxcOrder];
-  // The segments' own coefficients, and those of the segment before each: the output moves from the
-  // second chain to the first one at the start of a frame.
   float outputs[kHvxcOrder];
-  float lagging_outputs[kHvxcOrder];
   float gain;
 };
 
-// Filters 160 samples, which the segments share in equal parts. ramp is the length of the move from
-// the previous frame's gain and coefficients.
+// Filters 160 samples, which the segments share in equal parts. Over the first `ramp` samples,
+// which end with a segment or within the first one, the output moves from the previous frame's gain
+// and from the coefficients of the segment before.
 void RunPostfilter(const HvxcPostfilterSegment* segments, int segment_count, int ramp,
                    HvxcPostfilter* filter, float* samples);
 

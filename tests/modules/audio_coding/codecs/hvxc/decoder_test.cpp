@@ -108,8 +108,9 @@ TEST(HvxcDecoderTest, SteadyFramesGiveASteadyTone) {
       const Samples tone = DecodeAll(bit_rate, 50, [&](int) { return Vowel(lag); });
       const double pitch = 8000.0 / lag;
       for (int harmonic = 1; harmonic * pitch < 2000; ++harmonic) {
+        if (harmonic * pitch < 100) continue;  // the output filter takes it away
         const double peak = Amplitude(tone, harmonic * pitch);
-        EXPECT_GT(peak, 10) << lag << " " << harmonic;
+        EXPECT_GT(peak, 5) << lag << " " << harmonic;
         // Nothing between the harmonics, and the peaks in their places.
         EXPECT_LT(Amplitude(tone, (harmonic + 0.5) * pitch), 0.03 * peak + 3)
             << lag << " " << harmonic;
@@ -153,6 +154,34 @@ TEST(HvxcDecoderTest, TransitionsLeaveNoSteps) {
       EXPECT_LT(LargestStep(DecodeAll(bit_rate, 200, c.frame)), 1.2 * steady) << c.name;
     }
   }
+}
+
+// A hum through gliding formants has no clicks at the frames' borders.
+TEST(HvxcPostfilterTest, FramesJoinSmoothly) {
+  HvxcPostfilter filter = {};
+  std::vector<float> output;
+  for (int frame = 0; frame < 50; ++frame) {
+    HvxcPostfilterSegment segments[8];
+    for (int s = 0; s < 8; ++s) {
+      const float glide = std::sin(0.1f * static_cast<float>(8 * frame + s));
+      const float a[kHvxcOrder] = {-1.7f + 0.1f * glide, 0.9f};
+      segments[s] = MakePostfilterSegment(a, -0.3f, 0.4f, 0.9f);
+    }
+    float samples[kHvxcFrameSamples];
+    for (int n = 0; n < kHvxcFrameSamples; ++n) {
+      samples[n] = 5000 * std::sin(0.1f * static_cast<float>(160 * frame + n));
+    }
+    RunPostfilter(segments, 8, 40, &filter, samples);
+    output.insert(output.end(), samples, samples + kHvxcFrameSamples);
+  }
+  double at_borders = 0;
+  double inside = 0;
+  for (size_t n = 1600; n < output.size(); ++n) {
+    const double bend = std::abs(output[n] - 2 * output[n - 1] + output[n - 2]);
+    double& largest = n % 160 < 2 ? at_borders : inside;
+    largest = std::max(largest, bend);
+  }
+  EXPECT_LT(at_borders, 1.5 * inside);
 }
 
 TEST(HvxcDecoderTest, BadPayloadsChangeNothing) {

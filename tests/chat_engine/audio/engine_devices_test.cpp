@@ -1,0 +1,154 @@
+// Starts, stops, and headsets that are plugged in meanwhile.
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <mutex>
+#include <string>
+#include <thread>
+
+#include "engine_profile/engine_profile.h"
+#include "platform/sim_audio.h"
+#include "whole_engine.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr char kHeadsetMicrophone[] = "headset-microphone", kHeadsetSpeaker[] = "headset-speaker";
+
+class Listener final : public AudioEngineObserver {
+ public:
+  void OnDeviceEvent(int32_t code) override { Note("device event " + std::to_string(code)); }
+  void OnError(int32_t code) override { Note("error " + std::to_string(code)); }
+  void OnWarning(int32_t code) override { Note("warning " + std::to_string(code)); }
+  void OnDeviceChange(const char* id, int32_t, int32_t state) override {
+    Note(id + (" " + std::to_string(state)));
+  }
+  void OnCallInterrupted(bool) override {}
+  void OnEvent(int32_t category, int32_t code) override {
+    Note("event " + std::to_string(category) + " " + std::to_string(code));
+  }
+  void OnRouteChange(int32_t) override {}
+
+  std::string Take() {
+    std::lock_guard guard(lock_);
+    return std::exchange(heard_, {});
+  }
+  bool HasHeard(const std::string& text) {
+    std::lock_guard guard(lock_);
+    return heard_.find(text) != std::string::npos;
+  }
+
+ private:
+  void Note(const std::string& text) {
+    std::lock_guard guard(lock_);
+    heard_ += text + "; ";
+  }
+  std::mutex lock_;
+  std::string heard_;
+};
+
+class EngineDevicesTest : public ::testing::Test {
+ protected:
+  void SetUp() override {
+    SetChatEngineProfile("{}");
+    SimAudio_Add(kHeadsetMicrophone, "Headset", 1, 16000, 1);
+    SimAudio_Add(kHeadsetSpeaker, "Headset", 0, 16000, 1);
+    Plug(SIM_UNPLUGGED);
+    SimAudio_SetDefault(1, SIM_ROLE_COMMUNICATIONS, kHeadsetMicrophone);
+    SimAudio_SetDefault(0, SIM_ROLE_COMMUNICATIONS, kHeadsetSpeaker);
+  }
+  void TearDown() override { EXPECT_EQ(SimAudio_Reset(), 0) << "a device was left open"; }
+
+  static void Plug(int state) {
+    SimAudio_SetState(kHeadsetMicrophone, state);
+    SimAudio_SetState(kHeadsetSpeaker, state);
+  }
+
+  // Does what the process thread does once a second, until the change was told.
+  static void Follow(WholeEngine& engine, Listener& listener, const std::string& change) {
+    for (int i = 0; i < 400 && !listener.HasHeard(change); ++i) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+      engine.impl->OnDeviceChange();
+    }
+    EXPECT_TRUE(listener.HasHeard(change)) << change;
+  }
+};
+
+std::string Microphone(WholeEngine& engine) {
+  char id[kDeviceTextSize] = {};
+  engine.hardware->GetCurrentRecordingDevice(id);
+  return id;
+}
+
+TEST_F(EngineDevicesTest, MovesWhatRunsToAHeadsetAndBack) {
+  const struct {
+    const char* name;
+    bool plays, sends;
+  } kCases[] = {{"nothing runs", false, false},
+                {"playout", true, false},
+                {"sending", false, true},
+                {"both", true, true}};
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.name);
+    WholeEngine engine;
+    Listener listener;
+    ASSERT_EQ(engine.base->RegisterAudioEngineObserver(&listener), 0);
+    ASSERT_EQ(engine.base->Init(), 0);
+    ASSERT_TRUE(!c.plays || engine.base->StartPlayout() == 0);
+    ASSERT_TRUE(!c.sends || engine.base->StartSend() == 0);
+    const auto expect = [&](const char* microphone, bool plays, bool sends) {
+      EXPECT_EQ(Microphone(engine), microphone);
+      EXPECT_EQ(engine.impl->device()->Playing(), plays);
+      EXPECT_EQ(engine.impl->device()->Recording(), sends);
+      EXPECT_FALSE(listener.HasHeard("error"));
+    };
+    expect("sim-microphone", c.plays, c.sends);
+    Plug(SIM_ACTIVE);
+    Follow(engine, listener, "headset-microphone 1");
+    Follow(engine, listener, "headset-speaker 1");
+    expect(kHeadsetMicrophone, c.plays, c.sends);
+    Plug(SIM_UNPLUGGED);
+    Follow(engine, listener, "headset-microphone 8");
+    Follow(engine, listener, "headset-speaker 8");
+    expect("sim-microphone", c.plays, c.sends);
+    EXPECT_EQ(engine.base->StopSend(), 0);
+    EXPECT_EQ(engine.base->StopPlayout(), 0);
+    expect("sim-microphone", false, false);
+  }
+}
+
+TEST_F(EngineDevicesTest, ClosesAMicrophoneThatWasOpenBefore) {
+  WholeEngine engine;
+  ASSERT_EQ(engine.base->Init(), 0);
+  engine.impl->device()->InitRecording();
+  ASSERT_EQ(engine.impl->device()->StartRecording(), 0);
+  EXPECT_EQ(engine.base->StartSend(), 0);
+  EXPECT_EQ(engine.base->StopSend(), 0);
+  EXPECT_FALSE(engine.impl->device()->Recording());
+}
+
+TEST_F(EngineDevicesTest, GoesOnWithTheNextMicrophoneAfterAFailedRestart) {
+  WholeEngine engine;
+  Listener listener;
+  engine.base->RegisterAudioEngineObserver(&listener);
+  ASSERT_EQ(engine.base->Init(), 0);
+  ASSERT_EQ(engine.base->StartSend(), 0);
+  SimAudio_SetState("sim-microphone", SIM_UNPLUGGED);
+  Follow(engine, listener, "sim-microphone 8");
+  Follow(engine, listener, "error 1011");
+  EXPECT_FALSE(engine.impl->device()->Recording());
+
+  // A start of the host's fails as well, and says so.
+  listener.Take();
+  EXPECT_EQ(engine.base->StartSend(), -1);
+  EXPECT_EQ(listener.Take(), "error 1108; event 16 1011; ");
+
+  Plug(SIM_ACTIVE);
+  Follow(engine, listener, "headset-microphone 1");
+  EXPECT_TRUE(engine.impl->device()->Recording());
+  EXPECT_EQ(engine.base->StopSend(), 0);
+  EXPECT_FALSE(engine.impl->device()->Recording());
+}
+
+}  // namespace
+}  // namespace OrvanRTC

@@ -1,0 +1,257 @@
+// What is played: users on their places, a file beside or instead of them, and reports.
+#include "chat_engine/audio/output_mixer.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <cmath>
+#include <filesystem>
+#include <map>
+#include <string>
+
+#include "chat_engine/file/audio_file.h"
+#include "common_audio/audio_frame.h"
+#include "engine_profile/engine_profile.h"
+#include "modules/audio_coding/codecs/pcm16b/pcm16b.h"
+#include "modules/audio_processing/audio_processing.h"
+#include "system_wrappers/tick_time.h"
+#include "tools/recorded_speech.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr int kRate = 16000, kBlock = kRate / 100;
+constexpr uint8_t kL16 = 108;
+int64_t now_ms = 0;
+
+double Level(const int16_t* samples, size_t count, size_t step = 1) {
+  double energy = 0;
+  for (size_t i = 0; i < count; ++i) energy += std::pow(samples[i * step], 2);
+  return std::sqrt(energy / static_cast<double>(count));
+}
+
+class ReportCounter final : public JitterStatisticsCallback {
+ public:
+  int32_t OnReceptionReport(uint32_t, const ReceptionReport&) override { return 0; }
+  int32_t OnPull(uint32_t, int64_t, int32_t) override { return 0; }
+  int32_t OnRecapAvailability(const uint8_t*, int32_t) override { return ++recaps; }
+  int32_t OnVolumes(const UserVolume*, int32_t, int32_t) override { return ++volumes; }
+  int recaps = 0, volumes = 0;
+};
+
+class OutputMixerTest : public ::testing::Test, public AudioFrameObserver {
+ protected:
+  void SetUp() override {
+    SetChatEngineProfile("{}");
+    TickTime::SetSource([] { return now_ms; });
+    processing_->set_sample_rate_hz(kRate);
+  }
+  void TearDown() override {
+    GetAudioFrameObserver().Set(nullptr);
+    TickTime::SetSource(nullptr);
+    std::filesystem::remove(file_);
+  }
+
+  void Say(uint32_t uid, bool aloud) {
+    uint8_t payload[2 * kBlock] = {};
+    uint16_t& block = said_[uid];
+    if (aloud) Pcm16b_Encode(&speech_[kBlock * (block % 500)], kBlock, payload);
+    mixer_->PushPacket(uid, payload, sizeof(payload), kL16, block * uint32_t{kBlock}, block, 0);
+    ++block;
+  }
+
+  // 10 ms in stereo.
+  const int16_t* Play(uint32_t rate = kRate) {
+    now_ms += 10;
+    uint32_t count = 0;
+    EXPECT_EQ(mixer_->MixPlayout(rate / 100, 4, 2, rate, played_, count), 0);
+    EXPECT_EQ(count, rate / 100);
+    return played_;
+  }
+
+  // How much louder the left ear hears this user, who alone speaks for a second.
+  double Leftness(uint32_t uid) {
+    double left = 1, right = 1;
+    for (int i = 0; i < 100; ++i) {
+      for (const auto& [other, block] : said_) Say(other, other == uid);
+      Play();
+      if (i < 50) continue;
+      left += Level(played_, kBlock, 2);
+      right += Level(played_ + 1, kBlock, 2);
+    }
+    EXPECT_GT(left + right, 5000);
+    return left / right;
+  }
+
+  // A constant, so that every sample tells where it comes from.
+  const std::string& MakeFile(int blocks) {
+    const auto writer = CreateWavFileWriter();
+    EXPECT_TRUE(writer->Open(file_.c_str(), kRate, 1));
+    const std::vector<int16_t> samples(kBlock, 1000);
+    for (int i = 0; i < blocks; ++i) writer->Write(samples.data());
+    writer->Close();
+    return file_;
+  }
+
+  bool OnRecordedFrame(AudioFrameInfo&) override { return true; }
+  bool OnPlayoutFrame(AudioFrameInfo&) override { return true; }
+  bool OnUserFrame(uint32_t uid, AudioFrameInfo& frame) override {
+    levels_[uid] = Level(frame.samples, static_cast<size_t>(frame.samples_per_channel));
+    return true;
+  }
+
+  const std::string file_ = std::filesystem::temp_directory_path() /
+                            ("output_mixer_" + std::to_string(getpid()) + ".wav");
+  const std::vector<int16_t> speech_ = RecordedSpeech("en", 6);
+  const std::unique_ptr<AudioProcessing> processing_{AudioProcessing::Create(1)};
+  HostObject<JitterStatisticsCallback> statistics_;
+  const std::unique_ptr<OutputMixer> mixer_ =
+      OutputMixer::Create(1, processing_.get(), &statistics_);
+  std::map<uint32_t, uint16_t> said_;
+  std::map<uint32_t, double> levels_;
+  int16_t played_[2 * 480];
+};
+
+TEST_F(OutputMixerTest, PlacesUsersBetweenTheEars) {
+  mixer_->EnableStereoPlayout(true);
+  Say(9, false);
+  EXPECT_NEAR(Leftness(9), 1, 0.05) << "alone in the middle";
+  Say(4, false);
+  EXPECT_NEAR(Leftness(4), 10, 1) << "the lower id on the left";
+  EXPECT_NEAR(Leftness(9), 0.1, 0.01);
+  Say(7, false);
+  EXPECT_NEAR(Leftness(7), 1, 0.05);
+  // More come, and those with the lowest ids happen to share a place.
+  for (uint32_t uid : {3, 20, 21, 2}) Say(uid, false);
+  EXPECT_NEAR(Leftness(2), 1, 0.05);
+  EXPECT_NEAR(Leftness(3), 1, 0.05);
+  // The choice goes by how long each has been there; the second time that is the same for all.
+  for (int i = 0; i < 2000; ++i) {
+    for (const auto& [uid, block] : said_) Say(uid, false);
+    Play();
+  }
+  EXPECT_NEAR(Leftness(2), 1, 0.05);
+  EXPECT_NEAR(Leftness(3), 0.1, 0.01) << "4 has the left";
+  EXPECT_NEAR(Leftness(4), 10, 1);
+}
+
+TEST_F(OutputMixerTest, PlaysAFileInLoops) {
+  EXPECT_EQ(mixer_->StartRenderFarendAudioFile("nowhere.wav", 1, false, false), -1);
+  mixer_->PauseRenderFarendAudioFile(false);
+  EXPECT_EQ(Level(Play(), 2 * kBlock), 0) << "there is nothing to resume";
+
+  const auto blocks_played = [this](int blocks) {
+    int played = 0;
+    for (int i = 0; i < blocks; ++i) played += Level(Play(), 2 * kBlock) > 300;
+    return played;
+  };
+  EXPECT_EQ(mixer_->StartRenderFarendAudioFile(MakeFile(10).c_str(), 2, false, false), 100);
+  EXPECT_NEAR(blocks_played(40), 20, 1);
+  EXPECT_EQ(mixer_->StartRenderFarendAudioFile(file_.c_str(), -1, false, false), 100);
+  EXPECT_NEAR(blocks_played(100), 100, 1);
+  EXPECT_NEAR(Play()[40], 1000, 2);
+  mixer_->SetRenderFarendAudioFileVolume(50);
+  Play();
+  EXPECT_NEAR(Play()[40], 500, 2);
+  mixer_->PauseRenderFarendAudioFile(true);
+  EXPECT_EQ(blocks_played(5), 0);
+  mixer_->PauseRenderFarendAudioFile(false);
+  EXPECT_EQ(blocks_played(5), 5);
+  mixer_->StopRenderFarendAudioFile();
+  EXPECT_EQ(blocks_played(5), 0);
+}
+
+TEST_F(OutputMixerTest, LetsTheOthersHearTheFile) {
+  AudioFrame captured;
+  const auto capture = [&] {
+    captured.sample_rate_hz_ = kRate;
+    captured.samples_per_channel_ = kBlock;
+    std::fill_n(captured.data_, kBlock, int16_t{200});
+    EXPECT_EQ(processing_->ProcessStream(&captured), 0);
+    return captured.data_[80];
+  };
+  for (const bool users : {false, true}) {
+    for (const bool replace : {false, true}) {
+      if (users) Say(1, false);
+      mixer_->StartRenderFarendAudioFile(MakeFile(10).c_str(), -1, true, replace);
+      for (int i = 0; i < 60; ++i) {
+        Play();
+        if (i > 20) capture();  // a stock has to build up
+      }
+      EXPECT_NEAR(capture(), replace ? 1000 : 1200, 5) << users;
+      mixer_->StopRenderFarendAudioFile();
+      for (int i = 0; i < 60; ++i) capture();
+      EXPECT_EQ(capture(), 200);
+    }
+  }
+}
+
+TEST_F(OutputMixerTest, GivesNobodyTheSoundOfAnother) {
+  GetAudioFrameObserver().Set(this);
+  for (int i = 0; i < 50; ++i) {
+    Say(1, true);
+    const uint8_t payload[20] = {};
+    EXPECT_EQ(mixer_->PushPacket(2, payload, sizeof(payload), 77, 0, 0, 0), -1) << "no such codec";
+    Play();
+  }
+  EXPECT_GT(levels_[1], 100);
+  EXPECT_EQ(levels_[2], 0);
+
+  now_ms += 14980;
+  levels_.clear();
+  Play();
+  EXPECT_EQ(levels_.size(), 2u);
+  levels_.clear();
+  Play();
+  EXPECT_EQ(levels_.size(), 0u) << "nothing has come for more than 15 s";
+}
+
+TEST_F(OutputMixerTest, TakesAPeerThatSendsInStereo) {
+  constexpr uint8_t kStereoG722 = 119;
+  for (const bool stereo : {false, true}) {
+    mixer_->EnableStereoPlayout(stereo);
+    double level = 0;
+    for (uint16_t packet = 0; packet < 50; ++packet) {
+      uint8_t payload[320];
+      for (uint8_t& byte : payload)
+        byte = static_cast<uint8_t>(speech_[packet + (&byte - payload)]);
+      EXPECT_GE(mixer_->PushPacket(5 + stereo, payload, sizeof(payload), kStereoG722, packet * 320u,
+                                   packet, 0),
+                0);
+      for (int i = 0; i < 2; ++i) level = std::max(level, Level(Play(), 2 * kBlock));
+    }
+    EXPECT_GT(level, 100);
+  }
+}
+
+TEST_F(OutputMixerTest, MixesAtAnyRateOfTheExternalDevice) {
+  for (const char* rate : {"0", "8000", "22050", "32000", "44100"}) {
+    SCOPED_TRACE(rate);
+    const std::string profile =
+        R"({"audioEngine":{"useAudioExternalDevice":true,"audioSampleRate":)" + std::string(rate) +
+        "}}";
+    SetChatEngineProfile(profile.c_str());
+    double level = 0;
+    for (int i = 0; i < 100; ++i) {
+      Say(1, true);
+      level = std::max(level, Level(Play(48000), 480, 2));
+    }
+    EXPECT_GT(level, 1000);
+  }
+}
+
+TEST_F(OutputMixerTest, ReportsAfterOneMoreBlockThanTheInterval) {
+  ReportCounter counter;
+  statistics_.Set(&counter);
+  mixer_->SetVolumeReportEnable(200, 3);
+  mixer_->SetRecapFunctionEnable(5);
+  for (int i = 0; i < 210; ++i) {
+    Say(1, true);
+    Play();
+  }
+  EXPECT_EQ(counter.recaps, 105);
+  EXPECT_NEAR(counter.volumes, 10, 2) << "only voices are reported";
+}
+
+}  // namespace
+}  // namespace OrvanRTC
