@@ -1,32 +1,26 @@
 // A call between engines on simulated devices, each engine in a process of its own. Everybody says
 // the same sentence in turn; what each one hears is written to a file, and figures are printed.
-#include <chat_engine/chat_engine.h>
 #include <getopt.h>
 #include <signal.h>
-#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
+#include <fstream>
+#include <iterator>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "call_figures.h"
-#include "platform/sim_audio.h"
+#include "call_user.h"
 #include "simulated_network.h"
 #include "wav_file.h"
 
 namespace {
-
-using Clock = std::chrono::steady_clock;
 
 struct Options {
   std::string in = "sentence.wav";
@@ -36,29 +30,107 @@ struct Options {
   std::string trace;    // a file; each user gets one with its number
   double seconds = 0;   // 0: until everybody has spoken
   int users = 2;
-  int echo_delay_ms = 60;
   NetworkSettings network;
 };
 
 constexpr char kUsage[] = R"(./run call [OPTIONS]: everybody says a sentence in turn
-  --in FILE.wav       what is said (8000 to 96000 Hz, 16 bit; default: a recorded sentence)
-  --seconds N         length of the call
+  --in FILE.wav       what is said (16 bit; default: a recorded sentence)
+  --seconds N         length of the call (default: until everybody has spoken)
   --users N           2 to 16
   --codec NAME        such as SILKWB, OPUS, G722, L16, TALV
   --loss PERCENT      packets lost on each way
   --jitter MS         packets come up to this much later
   --profile FILE.json engine profile
-  --trace FILE        what the engines report
+  --trace FILE        what the engines report, in FILE-1, FILE-2, ...
   --out DIR           where heard-N.wav are written (default: call)
 )";
 
-// What a user's process tells at its end.
-struct Report {
-  double start;  // seconds on the common clock, of the first sample heard
-  int32_t packets_sent, bytes_sent, packets_received;
-  int32_t lost_frames, late_frames, payload_type;
-  double processor_share;
-  bool ok;
+int Fail(const std::string& message) {
+  fprintf(stderr, "call: %s\n", message.c_str());
+  return 1;
+}
+
+// A number that fills the whole text and lies in the range.
+bool ReadNumber(const char* text, double least, double most, double* number) {
+  char* end = nullptr;
+  const double value = strtod(text, &end);
+  if (end == text || *end || !(value >= least && value <= most)) return false;
+  *number = value;
+  return true;
+}
+
+bool ParseOptions(int argc, char** argv, Options* options) {
+  const option names[] = {
+      {"in", 1, nullptr, 'i'},      {"seconds", 1, nullptr, 's'}, {"users", 1, nullptr, 'u'},
+      {"codec", 1, nullptr, 'c'},   {"loss", 1, nullptr, 'l'},    {"jitter", 1, nullptr, 'j'},
+      {"profile", 1, nullptr, 'p'}, {"trace", 1, nullptr, 't'},   {"out", 1, nullptr, 'o'},
+      {"help", 0, nullptr, 'h'},    {nullptr, 0, nullptr, 0}};
+  double users = options->users, jitter = 0;
+  bool good = true;
+  for (int name; good && (name = getopt_long(argc, argv, "", names, nullptr)) != -1;) {
+    switch (name) {
+      case 'i':
+        options->in = optarg;
+        break;
+      case 's':
+        good = ReadNumber(optarg, 1, 86400, &options->seconds);
+        break;
+      case 'u':
+        good = ReadNumber(optarg, 2, 16, &users);
+        break;
+      case 'c':
+        options->codec = optarg;
+        break;
+      case 'l':
+        good = ReadNumber(optarg, 0, 100, &options->network.loss_percent);
+        break;
+      case 'j':
+        good = ReadNumber(optarg, 0, 10000, &jitter);
+        break;
+      case 'p':
+        options->profile = optarg;
+        break;
+      case 't':
+        options->trace = optarg;
+        break;
+      case 'o':
+        options->out = optarg;
+        break;
+      case 'h':
+        fputs(kUsage, stdout);
+        exit(0);
+      default:
+        good = false;
+    }
+  }
+  options->users = static_cast<int>(users);
+  options->network.jitter_ms = static_cast<int>(jitter);
+  if (good && optind == argc) return true;
+  fputs(kUsage, stderr);
+  return false;
+}
+
+// User 1 begins after half a second, each next one when the last has finished, then user 1 again.
+struct Turns {
+  double length;  // of one turn, pause included
+  int users;
+  double seconds;  // of the call
+
+  double Begin(int turn) const { return 0.5 + turn * length; }
+  // The last words need a moment to arrive.
+  bool IsHeard(int turn) const { return Begin(turn) + std::min(length, 2.0) < seconds; }
+
+  Sound Said(int user, const Sound& sentence) const {
+    Sound said{sentence.rate, std::vector<int16_t>(static_cast<size_t>(seconds * sentence.rate))};
+    for (int turn = user - 1; Begin(turn) < seconds; turn += users) {
+      const size_t begin = static_cast<size_t>(Begin(turn) * sentence.rate);
+      const size_t count = std::min({sentence.samples.size(), said.samples.size() - begin,
+                                     static_cast<size_t>((length - 0.5) * sentence.rate)});
+      std::copy_n(sentence.samples.begin(), count,
+                  said.samples.begin() + static_cast<ptrdiff_t>(begin));
+    }
+    return said;
+  }
 };
 
 const char* CodecName(int payload_type) {
@@ -75,274 +147,73 @@ const char* CodecName(int payload_type) {
   return "none";
 }
 
-double Now() { return std::chrono::duration<double>(Clock::now().time_since_epoch()).count(); }
+void PrintEngine(int user, const CallReport& report, double seconds) {
+  printf("user %d codec: %s\n", user, CodecName(report.payload_type));
+  printf("user %d packets a second: %.1f\n", user, report.packets_sent / seconds);
+  printf("user %d bytes a second: %.0f\n", user, report.bytes_sent / seconds);
+  printf("user %d packets lost: %d\n", user, report.packets_lost);
+  printf("user %d packets late: %d\n", user, report.packets_late);
+  printf("user %d processor share: %.1f %%\n", user, 100 * report.processor_share);
+}
 
-// The turns: user 1 begins after half a second, each next one when the last has finished.
-struct Turns {
-  double length;  // of one turn, pause included
-  int users;
-
-  double Begin(int turn) const { return 0.5 + turn * length; }
-
-  Sound Said(int user, const Sound& sentence, double seconds) const {
-    Sound said{sentence.rate, std::vector<int16_t>(static_cast<size_t>(seconds * sentence.rate))};
-    for (int turn = user - 1; Begin(turn) < seconds; turn += users) {
-      const size_t begin = static_cast<size_t>(Begin(turn) * sentence.rate);
-      const size_t room =
-          std::min(static_cast<size_t>(length * sentence.rate), said.samples.size() - begin);
-      std::copy_n(sentence.samples.begin(), std::min(room, sentence.samples.size()),
-                  said.samples.begin() + static_cast<ptrdiff_t>(begin));
+// How one user heard another one: levels of the last turn, the delay and the worst gap of all.
+void PrintHearing(const Turns& turns, int listener, int talker, const Sound& said,
+                  const Sound& heard, double apart_ms) {
+  double least = 1e9, most = -1, said_level = 0, heard_level = 0;
+  int gap = 0;
+  bool understood = true;
+  for (int turn = talker - 1; turns.IsHeard(turn); turn += turns.users) {
+    const double begin = turns.Begin(turn);
+    const double length = std::min(turns.length, turns.seconds - begin) - 0.5;
+    const double delay = FindDelay(said, heard, begin, length);
+    if (delay < 0) {
+      understood = false;
+      continue;
     }
-    return said;
+    least = std::min(least, delay + apart_ms);
+    most = std::max(most, delay + apart_ms);
+    gap = std::max(gap, LongestGap(said, heard, begin, length, delay));
+    said_level = SpeechLevel(said, begin, length);
+    heard_level = SpeechLevel(heard, begin + delay / 1000, length);
   }
+  char who[60];
+  snprintf(who, sizeof(who), "user %d from user %d", listener, talker);
+  printf("%s understood: %s\n", who, understood && most >= 0 ? "yes" : "no");
+  if (most < 0) return;
+  printf("%s mouth to ear: %.0f ms\n", who, most);
+  printf("%s mouth to ear, least: %.0f ms\n", who, least);
+  printf("%s longest gap: %d ms\n", who, gap);
+  printf("%s level said: %.0f dBFS\n", who, said_level);
+  printf("%s level heard: %.0f dBFS\n", who, heard_level);
+}
+
+// The engine's profile, its state and its observers belong to the process, so each user gets one.
+struct UserProcess {
+  int network, report;  // this side's ends
 };
 
-// The host's side of one engine: packets go to the network and come from it.
-class Host final : public OrvanRTC::HostAudioTransport,
-                   public OrvanRTC::HostStatsObserver,
-                   public OrvanRTC::HostEventHandler {
- public:
-  Host(uint32_t uid, int socket) : uid_(uid), socket_(socket) {}
-
-  void ReceiveFrom(OrvanRTC::AudioFacade* audio) {
-    receiver_ = std::thread([this, audio] {
-      NetworkPacket packet;
-      while (!stop_) {
-        if (!socket_.Receive(&packet, 50)) continue;
-        audio->receivePacket(packet.from, packet.data, packet.length, packet.payload_type,
-                             packet.timestamp, packet.sequence_number);
-        ++packets_received;
-      }
-    });
-  }
-
-  void Stop() {
-    stop_ = true;
-    if (receiver_.joinable()) receiver_.join();
-  }
-
-  int32_t SendAudioPacket(const uint8_t* data, uint32_t length, uint8_t payload_type,
-                          int32_t frame_kind, uint32_t timestamp,
-                          uint16_t sequence_number) override {
-    NetworkPacket packet{uid_, timestamp, sequence_number, payload_type, length, {}};
-    if (length > sizeof(packet.data)) return -1;
-    if (frame_kind == 0 && length == 0) return 0;  // a pause: nothing to tell
-    memcpy(packet.data, data, length);
-    socket_.Send(packet);
-    ++packets_sent;
-    bytes_sent += static_cast<int32_t>(length);
-    type = payload_type;
-    return 0;
-  }
-
-  int32_t OnReceiveStats(uint32_t, const OrvanRTC::AudioReceiveStats* stats) override {
-    lost_frames += stats->lost_frames;
-    late_frames += stats->frame_counts[3];
-    return 0;
-  }
-  int32_t OnRecapAvailability(const uint8_t*, int32_t) override { return 0; }
-  int32_t OnPlayout(uint32_t, int64_t, int32_t) override { return 0; }
-  int32_t OnVolumes(const OrvanRTC::UserVolume*, int32_t, int32_t) override { return 0; }
-
-  void OnDeviceEvent(int32_t code) override { Tell("device event", code); }
-  void OnError(int32_t code) override { Tell("error", code); }
-  void OnWarning(int32_t code) override { Tell("warning", code); }
-  void OnEvent(int32_t) override {}
-  void OnAudioDeviceChanged(const char*, int32_t, int32_t) override {}
-  void OnDeviceStateChanged(const char*, int32_t, int32_t) override {}
-
-  std::atomic<int32_t> packets_sent{0}, bytes_sent{0}, packets_received{0};
-  std::atomic<int32_t> lost_frames{0}, late_frames{0}, type{0};
-
- private:
-  void Tell(const char* what, int32_t code) const {
-    fprintf(stderr, "user %u: %s %d\n", uid_, what, code);
-  }
-
-  const uint32_t uid_;
-  const NetworkSocket socket_;
-  std::atomic<bool> stop_{false};
-  std::thread receiver_;
-};
-
-// Without a receiver, lines that go to a file are shown on the terminal too.
-struct FileOnly final : OrvanRTC::HostTraceReceiver {
-  void Print(int32_t, const char*, int32_t) override {}
-};
-
-// A microphone and a speaker in one room, at the rate of the spoken file.
-bool SetUpDevices(int rate, int echo_delay_ms) {
-  if (SimAudio_Add("call-microphone", "Microphone of the call", 1, rate, 1) != 0 ||
-      SimAudio_Add("call-speaker", "Speaker of the call", 0, rate, 1) != 0) {
-    fprintf(stderr, "call: no sound device runs at %d Hz; take a file with 16000 or 48000\n", rate);
-    return false;
-  }
-  for (int role : {SIM_ROLE_CONSOLE, SIM_ROLE_COMMUNICATIONS}) {
-    SimAudio_SetDefault(1, role, "call-microphone");
-    SimAudio_SetDefault(0, role, "call-speaker");
-  }
-  return SimAudio_SetEcho("call-microphone", "call-speaker", echo_delay_ms, 0.3f) == 0;
-}
-
-// Speaks into the microphone and listens at the speaker until the call is over.
-Sound TalkAndListen(const Sound& said, double* start) {
-  const int block = said.rate / 100;
-  Sound heard{said.rate, {}};
-  heard.samples.reserve(said.samples.size() + static_cast<size_t>(said.rate));
-  std::vector<int16_t> samples(static_cast<size_t>(10 * block));
-  size_t spoken = 0;
-  *start = 1e18;
-  const double begin = Now();
-  while (heard.samples.size() < said.samples.size() &&
-         Now() < begin + 5 + said.samples.size() / said.rate) {
-    // The microphone's queue stays half a second ahead.
-    const size_t due = static_cast<size_t>((Now() - begin + 0.5) * said.rate);
-    if (spoken < std::min(due, said.samples.size())) {
-      const size_t count = std::min(due, said.samples.size()) - spoken;
-      const int taken =
-          SimAudio_WriteMic("call-microphone", &said.samples[spoken], static_cast<int>(count));
-      if (taken > 0) spoken += static_cast<size_t>(taken);
+bool StartUser(const CallUser& user, const std::string& heard_file,
+               std::vector<UserProcess>* started) {
+  int network[2], report[2];
+  if (socketpair(AF_UNIX, SOCK_SEQPACKET, 0, network) != 0 || pipe(report) != 0) return false;
+  const pid_t process = fork();
+  if (process < 0) return false;
+  if (process == 0) {
+    close(network[0]);
+    close(report[0]);
+    for (const UserProcess& other : *started) close(other.network);
+    Sound heard;
+    CallReport told = TakePart(user, NetworkSocket(network[1]), &heard);
+    if (told.ok && !WriteWav(heard_file, heard)) {
+      fprintf(stderr, "call: %s cannot be written\n", heard_file.c_str());
+      told.ok = false;
     }
-    const int read = SimAudio_ReadSpeaker("call-speaker", samples.data(), 10 * block, 20);
-    if (read <= 0) continue;
-    heard.samples.insert(heard.samples.end(), samples.begin(), samples.begin() + read);
-    // A block is read after it was played, at times later: the earliest reading tells the start.
-    *start = std::min(*start, Now() - static_cast<double>(heard.samples.size()) / said.rate);
+    _exit(write(report[1], &told, sizeof(told)) == sizeof(told) ? 0 : 1);
   }
-  return heard;
-}
-
-std::string ReadText(const std::string& path) {
-  std::string text;
-  if (FILE* file = fopen(path.c_str(), "rb")) {
-    for (int c; (c = fgetc(file)) != EOF;) text += static_cast<char>(c);
-    fclose(file);
-  }
-  return text;
-}
-
-Report RunUser(const Options& options, int user, int socket, const Sound& said) {
-  Report report{};
-  if (!SetUpDevices(said.rate, options.echo_delay_ms)) return report;
-  OrvanRTC::TraceService* trace = createTraceService();
-  FileOnly file_only;
-  if (!options.trace.empty()) {
-    trace->StartTraceToFile((options.trace + "-" + std::to_string(user)).c_str(), 0, 0xFFFF);
-    trace->SetTraceCallback(&file_only);
-  }
-  std::string profile = options.profile.empty() ? "{}" : ReadText(options.profile);
-  // Only application mode 1 leaves the codec to the host.
-  if (!options.codec.empty()) {
-    profile = "{\"audioEngine\":{\"applicationMode\":1,\"codec\":\"" + options.codec + "\"}}";
-  }
-
-  Host host(static_cast<uint32_t>(user), socket);
-  OrvanRTC::ChatEngine* engine = createChatEngine(profile.c_str(), nullptr);
-  if (engine->InitAudio(&host) != 0) {
-    fprintf(stderr, "call: the engine's audio side does not start; --trace FILE tells why\n");
-    return report;
-  }
-  OrvanRTC::AudioFacade* audio = engine->GetAudioFacade();
-  audio->setTransport(&host);
-  audio->setStatsObserver(&host);
-  if (engine->StartCall() != 0) {
-    fprintf(stderr, "call: the call does not start; --trace FILE tells why\n");
-    return report;
-  }
-  host.ReceiveFrom(audio);
-
-  const double begin = Now();
-  const Sound heard = TalkAndListen(said, &report.start);
-  rusage usage;
-  getrusage(RUSAGE_SELF, &usage);
-  const double busy = static_cast<double>(usage.ru_utime.tv_sec + usage.ru_stime.tv_sec) +
-                      static_cast<double>(usage.ru_utime.tv_usec + usage.ru_stime.tv_usec) / 1e6;
-  report.processor_share = busy / (Now() - begin);
-
-  host.Stop();
-  engine->StopCall();
-  destroyChatEngine(engine);
-  trace->Release();
-  report.packets_sent = host.packets_sent;
-  report.bytes_sent = host.bytes_sent;
-  report.packets_received = host.packets_received;
-  report.lost_frames = host.lost_frames;
-  report.late_frames = host.late_frames;
-  report.payload_type = host.type;
-  report.ok = WriteWav(options.out + "/heard-" + std::to_string(user) + ".wav", heard);
-  return report;
-}
-
-bool ParseOptions(int argc, char** argv, Options* options) {
-  const option names[] = {
-      {"in", 1, nullptr, 'i'},      {"seconds", 1, nullptr, 's'}, {"users", 1, nullptr, 'u'},
-      {"codec", 1, nullptr, 'c'},   {"loss", 1, nullptr, 'l'},    {"jitter", 1, nullptr, 'j'},
-      {"profile", 1, nullptr, 'p'}, {"trace", 1, nullptr, 't'},   {"out", 1, nullptr, 'o'},
-      {"help", 0, nullptr, 'h'},    {nullptr, 0, nullptr, 0}};
-  for (int name; (name = getopt_long(argc, argv, "", names, nullptr)) != -1;) {
-    switch (name) {
-      case 'i':
-        options->in = optarg;
-        break;
-      case 's':
-        options->seconds = atof(optarg);
-        break;
-      case 'u':
-        options->users = atoi(optarg);
-        break;
-      case 'c':
-        options->codec = optarg;
-        break;
-      case 'l':
-        options->network.loss_percent = atof(optarg);
-        break;
-      case 'j':
-        options->network.jitter_ms = std::max(0, atoi(optarg));
-        break;
-      case 'p':
-        options->profile = optarg;
-        break;
-      case 't':
-        options->trace = optarg;
-        break;
-      case 'o':
-        options->out = optarg;
-        break;
-      default:
-        fputs(kUsage, stderr);
-        return false;
-    }
-  }
-  if (options->users < 2 || options->users > 16 || optind < argc) {
-    fputs(kUsage, stderr);
-    return false;
-  }
+  close(network[1]);
+  close(report[1]);
+  started->push_back({network[0], report[0]});
   return true;
-}
-
-// How one user heard the one who spoke in a turn.
-void PrintTurns(const Turns& turns, const Options& options, const std::vector<Report>& reports,
-                const std::vector<Sound>& said) {
-  for (int user = 1; user <= options.users; ++user) {
-    const Report& report = reports[static_cast<size_t>(user - 1)];
-    const Sound heard = ReadWav(options.out + "/heard-" + std::to_string(user) + ".wav");
-    for (int turn = 0; turns.Begin(turn) + 1 < options.seconds; ++turn) {
-      const int talker = turn % options.users + 1;
-      if (talker == user || heard.samples.empty()) continue;
-      const double begin = turns.Begin(turn), length = turns.length;
-      const Sound& speech = said[static_cast<size_t>(talker - 1)];
-      // Both devices start a little apart on the common clock.
-      const double apart = 1000 * (report.start - reports[static_cast<size_t>(talker - 1)].start);
-      const double delay = FindDelay(speech, heard, begin, length);
-      printf("user %d heard user %d: ", user, talker);
-      if (delay < 0) {
-        printf("nothing that resembles the speech\n");
-        continue;
-      }
-      printf("%.0f ms later, said at %.0f dBFS, heard at %.0f dBFS\n", delay + apart,
-             SpeechLevel(speech, begin, length), SpeechLevel(heard, begin + delay / 1000, length));
-    }
-  }
 }
 
 }  // namespace
@@ -351,64 +222,66 @@ int main(int argc, char** argv) {
   Options options;
   if (!ParseOptions(argc, argv, &options)) return 2;
   const Sound sentence = ReadWav(options.in);
-  if (sentence.samples.empty()) {
-    fprintf(stderr, "call: %s is no 16-bit WAV file\n", options.in.c_str());
-    return 1;
+  if (sentence.samples.empty()) return Fail(options.in + " is no 16-bit WAV file");
+  std::string profile = "{}";
+  if (!options.profile.empty()) {
+    if (!options.codec.empty()) return Fail("a profile names its codec itself; leave --codec out");
+    std::ifstream file(options.profile);
+    if (!file) return Fail(options.profile + " cannot be read");
+    profile.assign(std::istreambuf_iterator<char>(file), {});
+  } else if (!options.codec.empty()) {
+    // Only application mode 1 leaves the codec to the host.
+    profile = R"({"audioEngine": {"applicationMode": 1, "codec": ")" + options.codec + "\"}}";
   }
-  const double spoken = static_cast<double>(sentence.samples.size()) / sentence.rate;
-  Turns turns{spoken + 0.5, options.users};
-  if (options.seconds <= 0) options.seconds = 1 + turns.length * options.users;
-  turns.length = std::min(turns.length, (options.seconds - 1) / options.users);
+  Turns turns{static_cast<double>(sentence.samples.size()) / sentence.rate + 0.5, options.users,
+              options.seconds};
+  if (turns.seconds == 0) turns.seconds = 1 + turns.length * turns.users;
+  // A short call has room for a part of the sentence only.
+  turns.length = std::max(1.0, std::min(turns.length, (turns.seconds - 1) / turns.users));
   mkdir(options.out.c_str(), 0777);
   signal(SIGPIPE, SIG_IGN);
 
-  std::vector<int> network_ends, report_ends;
-  std::vector<Sound> said;
+  const auto heard_file = [&](int user) {
+    return options.out + "/heard-" + std::to_string(user) + ".wav";
+  };
+  std::vector<CallUser> users;
+  std::vector<UserProcess> processes;
   for (int user = 1; user <= options.users; ++user) {
-    said.push_back(turns.Said(user, sentence, options.seconds));
-    int sockets[2], reports[2];
-    if (socketpair(AF_UNIX, SOCK_SEQPACKET, 0, sockets) != 0 || pipe(reports) != 0) {
-      perror("call");
-      return 1;
-    }
-    if (fork() == 0) {
-      close(sockets[0]);
-      close(reports[0]);
-      for (int end : network_ends) close(end);
-      const Report report = RunUser(options, user, sockets[1], said.back());
-      const bool told = write(reports[1], &report, sizeof(report)) == sizeof(report);
-      _exit(told && report.ok ? 0 : 1);
-    }
-    close(sockets[1]);
-    close(reports[1]);
-    network_ends.push_back(sockets[0]);
-    report_ends.push_back(reports[0]);
+    const std::string number = std::to_string(user);
+    users.push_back({static_cast<uint32_t>(user), profile, options.codec,
+                     options.trace.empty() ? "" : options.trace + "-" + number,
+                     turns.Said(user, sentence)});
+    if (!StartUser(users.back(), heard_file(user), &processes))
+      return Fail("no process for a user");
   }
-  RunNetwork(network_ends, options.network);
+  std::vector<int> sockets;
+  for (const UserProcess& process : processes) sockets.push_back(process.network);
+  RunNetwork(sockets, options.network);  // until everybody has hung up
 
-  std::vector<Report> reports(static_cast<size_t>(options.users));
+  std::vector<CallReport> reports(processes.size());
   bool ok = true;
   for (size_t i = 0; i < reports.size(); ++i) {
-    if (read(report_ends[i], &reports[i], sizeof(Report)) != sizeof(Report)) reports[i] = {};
+    if (read(processes[i].report, &reports[i], sizeof(CallReport)) != sizeof(CallReport)) {
+      reports[i] = {};
+    }
     ok = ok && reports[i].ok;
   }
   while (wait(nullptr) > 0) {
   }
-  if (!ok) {
-    fprintf(stderr, "call: not everybody could take part\n");
-    return 1;
+  if (!ok) return Fail("not everybody could take part");
+
+  for (int user = 1; user <= options.users; ++user) {
+    PrintEngine(user, reports[static_cast<size_t>(user - 1)], turns.seconds);
   }
-  for (size_t i = 0; i < reports.size(); ++i) {
-    const Report& report = reports[i];
-    printf("user %zu codec: %s\n", i + 1, CodecName(report.payload_type));
-    printf("user %zu packets sent: %d\n", i + 1, report.packets_sent);
-    printf("user %zu bytes a second: %.0f\n", i + 1, report.bytes_sent / options.seconds);
-    printf("user %zu packets received: %d\n", i + 1, report.packets_received);
-    printf("user %zu frames lost: %d\n", i + 1, report.lost_frames);
-    printf("user %zu frames late: %d\n", i + 1, report.late_frames);
-    printf("user %zu processor share: %.1f %%\n", i + 1, 100 * report.processor_share);
+  for (int listener = 1; listener <= options.users; ++listener) {
+    const Sound heard = ReadWav(heard_file(listener));
+    for (int talker = 1; talker <= options.users; ++talker) {
+      if (talker == listener) continue;
+      const size_t i = static_cast<size_t>(talker - 1);
+      const double apart = reports[static_cast<size_t>(listener - 1)].begin - reports[i].begin;
+      PrintHearing(turns, listener, talker, users[i].said, heard, 1000 * apart);
+    }
   }
-  PrintTurns(turns, options, reports, said);
-  printf("listen to: %s/heard-1.wav\n", options.out.c_str());
+  printf("listen to: %s\n", heard_file(1).c_str());
   return 0;
 }

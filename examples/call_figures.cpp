@@ -1,4 +1,3 @@
-// Levels and delays of speech.
 #include "call_figures.h"
 
 #include <algorithm>
@@ -24,6 +23,18 @@ std::vector<float> Envelope(const Sound& sound, double from_seconds, double seco
   for (float value : envelope) mean += value / static_cast<float>(envelope.size());
   for (float& value : envelope) value -= mean;
   return envelope;
+}
+
+// Power of 10 ms relative to full scale; 0 outside the sound.
+double Power(const Sound& sound, double from_seconds) {
+  const size_t count = static_cast<size_t>(sound.rate / 100);
+  const size_t begin = static_cast<size_t>(std::max(0.0, from_seconds) * sound.rate);
+  if (begin + count > sound.samples.size()) return 0;
+  double energy = 0;
+  for (size_t i = begin; i < begin + count; ++i) {
+    energy += static_cast<double>(sound.samples[i]) * sound.samples[i];
+  }
+  return energy / static_cast<double>(count) / (32768.0 * 32768.0);
 }
 
 }  // namespace
@@ -71,4 +82,23 @@ double FindDelay(const Sound& said, const Sound& heard, double from_seconds, dou
     }
   }
   return best > 0.5 ? best_delay : -1;
+}
+
+int LongestGap(const Sound& said, const Sound& heard, double from_seconds, double seconds,
+               double delay_ms) {
+  constexpr double kClearlySaid = 0.06, kHardlyHeard = 0.015;  // -12 and -18 dB
+  const double said_power =
+      std::pow(10, SpeechLevel(said, from_seconds, seconds) / 10) * kClearlySaid;
+  const double heard_power =
+      std::pow(10, SpeechLevel(heard, from_seconds + delay_ms / 1000, seconds) / 10) * kHardlyHeard;
+  int gap = 0, longest = 0;
+  for (double time = from_seconds; time < from_seconds + seconds; time += 0.01) {
+    const double then = time + delay_ms / 1000;
+    // The delay may change by some milliseconds in between.
+    const double loudest =
+        std::max({Power(heard, then - 0.01), Power(heard, then), Power(heard, then + 0.01)});
+    gap = Power(said, time) > said_power && loudest < heard_power ? gap + 1 : 0;
+    longest = std::max(longest, gap);
+  }
+  return longest * 10;
 }

@@ -1,8 +1,6 @@
-// What an ear would notice, measured: how late and how loud somebody is heard.
+// What an ear would notice, measured: how late, how loud and how broken somebody is heard.
 #ifndef EXAMPLES_CALL_FIGURES_H_
 #define EXAMPLES_CALL_FIGURES_H_
-
-#include <vector>
 
 #include "wav_file.h"
 
@@ -12,5 +10,10 @@ double SpeechLevel(const Sound& sound, double from_seconds, double seconds);
 // Milliseconds by which `heard` follows `said` in this stretch, found by correlation; negative when
 // the one is not in the other. Both sounds begin at the same moment.
 double FindDelay(const Sound& said, const Sound& heard, double from_seconds, double seconds);
+
+// The longest stretch, in ms, in which somebody spoke and next to nothing was heard. delay_ms is
+// what FindDelay answered.
+int LongestGap(const Sound& said, const Sound& heard, double from_seconds, double seconds,
+               double delay_ms);
 
 #endif  // EXAMPLES_CALL_FIGURES_H_

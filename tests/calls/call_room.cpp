@@ -1,8 +1,10 @@
 #include "call_room.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "platform/sim_audio.h"
+#include "tools/recorded_speech.h"
 
 namespace OrvanRTC {
 
@@ -36,6 +38,19 @@ Caller::~Caller() {
 bool Caller::Start() { return engine->StartCall() == 0; }
 void Caller::Stop() { engine->StopCall(); }
 
+void Caller::Say(const std::string& language, double level_dbfs, double from_seconds,
+                 double seconds) {
+  const std::vector<int16_t> speech = RecordedSpeech(language, from_seconds + seconds);
+  const double gain =
+      std::pow(10, (level_dbfs - SpeechLevel({rate, speech}, from_seconds, seconds)) / 20);
+  const size_t from = static_cast<size_t>(from_seconds * rate);
+  const size_t to = std::min(speech.size(), static_cast<size_t>((from_seconds + seconds) * rate));
+  said.resize(std::max(said.size(), to));
+  for (size_t i = from; i < to; ++i) {
+    said[i] = static_cast<int16_t>(std::clamp(gain * speech[i], -32768.0, 32767.0));
+  }
+}
+
 int32_t Caller::SendAudioPacket(const uint8_t* data, uint32_t length, uint8_t payload_type, int32_t,
                                 uint32_t timestamp, uint16_t sequence_number) {
   if (length == 0) return 0;
@@ -53,6 +68,7 @@ CallRoom::CallRoom(const std::string& profile, const std::vector<int>& rates, Ro
     const std::string speaker = DeviceName("speaker-", uid, rates[i]);
     SimAudio_Add(microphone.c_str(), microphone.c_str(), 1, rates[i], 1);  // may be there already
     SimAudio_Add(speaker.c_str(), speaker.c_str(), 0, rates[i], 1);
+    SimAudio_SetEcho(microphone.c_str(), speaker.c_str(), 0, 0);
   }
   for (size_t i = 0; i < rates.size(); ++i) {
     const uint32_t uid = static_cast<uint32_t>(i + 1);
@@ -85,8 +101,8 @@ void CallRoom::Run(double seconds) {
     return static_cast<size_t>(std::max(0, count));
   };
   const auto now = Clock::now();
-  const auto end = now + std::chrono::duration_cast<Clock::duration>(
-                             std::chrono::duration<double>(seconds));
+  const auto end =
+      now + std::chrono::duration_cast<Clock::duration>(std::chrono::duration<double>(seconds));
   if (begin_.load() == Clock::time_point{}) begin_ = now;
   while (Clock::now() < end) {
     const double time = std::chrono::duration<double>(Clock::now() - begin_.load()).count();
@@ -117,8 +133,8 @@ CallRoom::Clock::time_point CallRoom::Arrival() {
   if (std::uniform_real_distribution<>(0, 100)(random_) < network_.loss_percent) return lost;
   auto arrival = now;
   for (const RoomNetwork::Outage& outage : network_.outages) {
-    const auto from = begin_.load() + std::chrono::milliseconds(
-                                          static_cast<int64_t>(outage.from_seconds * 1000));
+    const auto from =
+        begin_.load() + std::chrono::milliseconds(static_cast<int64_t>(outage.from_seconds * 1000));
     const auto to = from + std::chrono::milliseconds(outage.length_ms);
     if (now < from || now >= to) continue;
     if (outage.loses) return lost;
@@ -147,9 +163,8 @@ void CallRoom::Deliver(const RoomPacket& packet) {
   std::shared_lock guard(present_lock_);
   for (const auto& [uid, audio] : present_) {
     if (uid == packet.from) continue;
-    audio->receivePacket(packet.from, packet.data.data(),
-                         static_cast<uint32_t>(packet.data.size()), packet.payload_type,
-                         packet.timestamp, packet.sequence_number);
+    audio->receivePacket(packet.from, packet.data.data(), static_cast<uint32_t>(packet.data.size()),
+                         packet.payload_type, packet.timestamp, packet.sequence_number);
   }
 }
 

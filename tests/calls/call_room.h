@@ -18,6 +18,8 @@
 #include <thread>
 #include <vector>
 
+#include "examples/call_figures.h"
+
 namespace OrvanRTC {
 
 struct RoomPacket {
@@ -52,6 +54,10 @@ class Caller final : public HostAudioTransport, public HostEventHandler, public 
 
   bool Start();
   void Stop();
+  // Recorded speech of a language, at a level of SpeechLevel in call_figures.h.
+  void Say(const std::string& language, double level_dbfs, double from_seconds, double seconds);
+  Sound Said() const { return {rate, said}; }
+  Sound Heard() const { return {rate, heard}; }
   AudioFacade* audio() { return engine->GetAudioFacade(); }
 
   int32_t SendAudioPacket(const uint8_t* data, uint32_t length, uint8_t payload_type, int32_t kind,

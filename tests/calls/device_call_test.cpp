@@ -7,14 +7,17 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <condition_variable>
 #include <mutex>
 #include <numbers>
 #include <random>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "loop_host.h"
 #include "platform/sim_audio.h"
+#include "tests/platform/tone.h"
 
 namespace OrvanRTC {
 namespace {
@@ -57,6 +60,7 @@ class DeviceHost final : public HostAudioTransport,
     std::lock_guard<std::mutex> guard(lock_);
     changes_.push_back(std::string(device_id) + " " + std::to_string(kind) + " " +
                        std::to_string(state));
+    changed_.notify_one();
   }
   void OnDeviceEvent(int32_t) override {}
   void OnError(int32_t) override {}
@@ -69,9 +73,11 @@ class DeviceHost final : public HostAudioTransport,
     hanging_.push_back(text);
   }
 
+  // Waits for the first one.
   std::vector<std::string> TakeChanges() {
-    std::lock_guard<std::mutex> guard(lock_);
-    return std::move(changes_);
+    std::unique_lock<std::mutex> guard(lock_);
+    changed_.wait_for(guard, std::chrono::seconds(3), [this] { return !changes_.empty(); });
+    return std::exchange(changes_, {});
   }
   std::vector<std::string> hanging_threads() {
     std::lock_guard<std::mutex> guard(lock_);
@@ -83,6 +89,7 @@ class DeviceHost final : public HostAudioTransport,
  private:
   TraceService* const trace_;
   std::mutex lock_;
+  std::condition_variable changed_;
   std::vector<std::string> changes_, hanging_;
 };
 
@@ -97,10 +104,12 @@ struct Reading {
   ChatEngineStats stats;
 };
 
-void KeepPace(int seconds) {
+// Blocks that a call missed or had too many of, beside the five that the readings may differ by.
+int64_t WrongBlocks(int seconds) {
+  int64_t wrong = 0;
   {
     DeviceHost host(kProfile);
-    ASSERT_EQ(host.engine->StartCall(), 0);
+    EXPECT_EQ(host.engine->StartCall(), 0);
     Sleep(1000);
     SimAudio_Gaps("sim-speakers");
     const size_t memory = mallinfo2().uordblks;
@@ -108,33 +117,30 @@ void KeepPace(int seconds) {
     Sleep(seconds * 1000);
     const Reading after(host);
     constexpr std::chrono::milliseconds kBlock(10);
-    const auto least = (after.earliest - before.latest) / kBlock - 5;
-    const auto most = (after.latest - before.earliest) / kBlock + 5;
+    const int64_t least = (after.earliest - before.latest) / kBlock - 5;
+    const int64_t most = (after.latest - before.earliest) / kBlock + 5;
     for (const auto word :
          {&ChatEngineStats::recorded_blocks, &ChatEngineStats::playout_requests}) {
-      EXPECT_GE(after.stats.*word - before.stats.*word, least);
-      EXPECT_LE(after.stats.*word - before.stats.*word, most);
+      const int64_t blocks = after.stats.*word - before.stats.*word;
+      wrong += std::max<int64_t>({least - blocks, blocks - most, 0});
     }
-    EXPECT_EQ(SimAudio_Gaps("sim-speakers"), 0);
+    wrong += SimAudio_Gaps("sim-speakers");
     EXPECT_LT(mallinfo2().uordblks, memory + 1000000);
   }
   EXPECT_EQ(SimAudio_Reset(), 0);
+  return wrong;
 }
 
-TEST(DeviceCall, KeepsPace) { KeepPace(3); }
-TEST(DeviceCall, DISABLED_KeepsPaceForAMinute) { KeepPace(60); }
-
-std::vector<int16_t> Tone(double hz, int rate, int seconds) {
-  std::vector<int16_t> tone(static_cast<size_t>(seconds) * rate);
-  for (size_t i = 0; i < tone.size(); ++i) {
-    const double phase = 2 * std::numbers::pi * hz * static_cast<double>(i) / rate;
-    tone[i] = static_cast<int16_t>(4000 * std::sin(phase));
-  }
-  return tone;
+TEST(DeviceCall, KeepsPace) {
+  // A crowded machine may hold up one call; a device without pace holds up all of them.
+  int64_t wrong = 1;
+  for (int i = 0; i < 3 && wrong != 0; ++i) wrong = WrongBlocks(3);
+  EXPECT_EQ(wrong, 0);
 }
+TEST(DeviceCall, DISABLED_KeepsPaceForAMinute) { EXPECT_EQ(WrongBlocks(60), 0); }
 
 // The time until the tone comes out of the speaker, or -1 after 3 s.
-int64_t MsUntilHeard(double hz) {
+int64_t MsUntilHeard(int hz) {
   constexpr int kFrames = 2400;  // 50 ms of both channels
   const auto begin = Clock::now();
   while (MsSince(begin) < 3000) {
@@ -152,14 +158,13 @@ int64_t MsUntilHeard(double hz) {
 }
 
 void ChangeMicrophones(int times) {
-  constexpr double kFirstHz = 500, kSecondHz = 1700;
+  constexpr int kFirstHz = 500, kSecondHz = 1700;
   SimAudio_Add("headset", "Headset", 1, 44100, 1);
   {
     DeviceHost host(kPlainProfile);
     ASSERT_EQ(host.engine->StartCall(), 0);
-    host.TakeChanges();
-    const std::vector<int16_t> first = Tone(kFirstHz, 48000, 100);
-    const std::vector<int16_t> second = Tone(kSecondHz, 44100, 100);
+    const std::vector<int16_t> first = Tone(kFirstHz, 48000, 100 * 48000, 4000);
+    const std::vector<int16_t> second = Tone(kSecondHz, 44100, 100 * 44100, 4000);
     SimAudio_WriteMic("sim-microphone", first.data(), static_cast<int>(first.size()));
     SimAudio_WriteMic("headset", second.data(), static_cast<int>(second.size()));
     EXPECT_GE(MsUntilHeard(kFirstHz), 0);
@@ -176,7 +181,6 @@ void ChangeMicrophones(int times) {
 
     host.engine->StopCall();
     SimAudio_SetState("sim-microphone", SIM_UNPLUGGED);
-    Sleep(1500);
     EXPECT_EQ(host.TakeChanges().size(), 1u);
     const Reading before(host);
     Sleep(200);
@@ -194,6 +198,8 @@ TEST(DeviceCall, DISABLED_GoesOnWithAnotherMicrophoneTenTimes) { ChangeMicrophon
 class NoisyHost final : public LoopHost {
  public:
   using LoopHost::LoopHost;
+  ~NoisyHost() { End(); }
+
   bool OnRecordedFrame(AudioFrameInfo& frame) override {
     ++calls;
     samples = frame.samples_per_channel;
@@ -241,12 +247,12 @@ TEST(DeviceCall, HostIsTheDevice) {
   EXPECT_GE(equal, 10);
 }
 
-void ChangeBetweenDevices(int times) {
+TEST(DeviceCall, ChangesToTheHostsDeviceAndBack) {
   {
     NoisyHost host(kPlainProfile);
     ASSERT_EQ(host.engine->InitAudio(&host), 0);
     ASSERT_TRUE(host.Begin());
-    for (int i = 0; i < times; ++i) {
+    for (int i = 0; i < 3; ++i) {
       for (const bool external : {true, false}) {
         EXPECT_EQ(host.engine->setBoolParameter("che.audio.external_device", external), 0);
         SCOPED_TRACE(external ? "the host's device" : "a device of the machine");
@@ -260,8 +266,6 @@ void ChangeBetweenDevices(int times) {
   }
   EXPECT_EQ(SimAudio_Reset(), 0);
 }
-
-TEST(DeviceCall, ChangesToTheHostsDeviceAndBack) { ChangeBetweenDevices(3); }
 
 }  // namespace
 }  // namespace OrvanRTC

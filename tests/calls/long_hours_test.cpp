@@ -199,29 +199,27 @@ double Correlate(const double* a, const double* b, size_t count) {
   return energies > 1e-9 ? (ab - sum_a * sum_b / n) / std::sqrt(energies) : 0;
 }
 
-struct Hearing {
-  double similarity = 0;  // 1: as it was said
-  double level_db = -100;
-};
-
-// How the words are heard, wherever they begin.
-Hearing FindWords(const Sound& words, const Sound& heard) {
+// How much the heard is like the words, 1 being the same. Each second is looked for by itself,
+// since playout goes faster or slower while the delay changes.
+double FindWords(const Sound& words, const Sound& heard) {
   const std::vector<double> said = Envelope(words), all = Envelope(heard);
-  Hearing hearing;
-  size_t begin = 0;
-  for (size_t delay = 0; delay + said.size() <= all.size(); ++delay) {
-    const double similarity = Correlate(said.data(), &all[delay], said.size());
-    if (similarity <= hearing.similarity) continue;
-    hearing.similarity = similarity;
-    begin = delay;
+  const size_t piece = std::min<size_t>(said.size(), 100);
+  double sum = 0;
+  int pieces = 0;
+  for (size_t begin = 0; begin + piece <= said.size(); begin += piece, ++pieces) {
+    double best = 0;
+    for (size_t i = begin; i + piece <= all.size() && i < begin + 100 * kListeningSeconds; ++i) {
+      best = std::max(best, Correlate(&said[begin], &all[i], piece));
+    }
+    sum += best;
   }
+  return sum / pieces;
+}
+
+double Level(const Sound& sound) {
   double energy = 0;
-  const size_t first = begin * static_cast<size_t>(heard.rate / 100);
-  const size_t last = first + said.size() * static_cast<size_t>(heard.rate / 100);
-  if (last > heard.samples.size()) return hearing;
-  for (size_t i = first; i < last; ++i) energy += std::pow(heard.samples[i] / 32768.0, 2);
-  hearing.level_db = 10 * std::log10(energy / static_cast<double>(last - first) + 1e-10);
-  return hearing;
+  for (const int16_t sample : sound.samples) energy += std::pow(sample / 32768.0, 2);
+  return 10 * std::log10(energy / (static_cast<double>(sound.samples.size()) + 1) + 1e-10);
 }
 
 // People who meet for two calls.
@@ -436,16 +434,16 @@ void Party::TakeTurn(Person& talker, double seconds, const std::string& after) {
   for (const auto& person : people_) {
     Sound& sound = heard[i++];
     if (person.get() == &talker) continue;
-    const Hearing hearing = FindWords(words, sound);
-    quietest_ = std::min(quietest_, hearing.level_db);
-    least_like_ = std::min(least_like_, hearing.similarity);
-    if (hearing.level_db > kQuietestDb && hearing.similarity > kLeastSimilarity) continue;
+    const double level = Level(sound), similarity = FindWords(words, sound);
+    quietest_ = std::min(quietest_, level);
+    least_like_ = std::min(least_like_, similarity);
+    if (level > kQuietestDb && similarity > kLeastSimilarity) continue;
     ++not_heard_;
     ADD_FAILURE() << "user " << person->uid << " (" << person->speaker().id << ") heard user "
-                  << talker.uid << " (" << talker.microphone().id << ") at " << hearing.level_db
-                  << " dBFS, similarity " << hearing.similarity << ", after: " << after
-                  << "; codec " << codec_name_ << ", payload type " << talker.payload_type_sent
-                  << ", mode " << mode_;
+                  << talker.uid << " (" << talker.microphone().id << ") at " << level
+                  << " dBFS, similarity " << similarity << ", after: " << after << "; codec "
+                  << codec_name_ << ", payload type " << talker.payload_type_sent << ", mode "
+                  << mode_;
   }
 }
 
@@ -492,7 +490,7 @@ TEST(LongHours, LeaveNothingBehind) {
     if (!party) {
       party = std::make_unique<Party>(call / 2, call % 4 == 1 ? 0 : 2);
     }
-    party->HoldCall(call, hour ? 17 : 2.9, hour ? 3 : 0.8);
+    party->HoldCall(call, hour ? 17.7 : 2.9, hour ? 2.9 : 0.8);
     if (call % 2 == 0) {
       party.reset();
       EXPECT_EQ(SimAudio_Reset(), 0) << "a stream or a listener was left open";

@@ -13,6 +13,7 @@
 #include <string>
 #include <vector>
 
+#include "chat_engine/file/audio_file.h"
 #include "direct_host.h"
 #include "platform/sim_audio.h"
 #include "tools/recorded_speech.h"
@@ -172,6 +173,32 @@ TEST_P(CodecRecordingTest, HoldsBothVoices) {
       if (Amplitude(&recorded[at], 3200, hz, 32000) > 1000) ++present;
     }
     EXPECT_GE(present, blocks - 2) << hz << " Hz";
+  }
+}
+
+TEST_F(RecordingCallTest, IsAnAacFileThatOthersCanPlay) {
+  constexpr double kSeconds = 3;
+  constexpr int kFileRate = 44100;
+  AddDevices(16000);
+  StartCall("L16", R"("aecOn": false, "nsOn": false, "agcOn": false)", 6);
+  const Sound near = Tone(500, rate_, 8), far = Tone(1700, rate_, 8);
+  Talk(near, far, 1);
+  ASSERT_EQ(engine_->setStringParameter("che.audio.start_recording", "call.aac"), 0);
+  Talk(near, far, kSeconds);
+  ASSERT_EQ(engine_->setBoolParameter("che.audio.stop_recording", true), 0);
+
+  const auto reader = CreateMediaFileReader();
+  ASSERT_TRUE(reader->Open("call.aac"));
+  EXPECT_EQ(reader->SampleRate(), kFileRate);
+  EXPECT_EQ(reader->Channels(), 1);
+  Sound recorded;
+  for (int16_t block[960]; reader->Read10Ms(block);) {
+    recorded.insert(recorded.end(), block, block + kFileRate / 100);
+  }
+  EXPECT_NEAR(static_cast<double>(recorded.size()) / kFileRate, kSeconds, 0.2);
+  ASSERT_GT(recorded.size(), 2u * kFileRate);
+  for (double hz : {500, 1700}) {
+    EXPECT_GT(Amplitude(&recorded[kFileRate], kFileRate / 2, hz, kFileRate), 500) << hz << " Hz";
   }
 }
 

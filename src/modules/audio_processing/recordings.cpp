@@ -35,7 +35,7 @@ Recordings::~Recordings() {
 
 int32_t Recordings::Start(Kind kind, const char* path) {
   if (path == nullptr) return kApmNullPointerError;
-  std::lock_guard guard(writer_lock_);
+  std::lock_guard switching(switch_lock_);
   Recorder& recorder = recorders_[kind];
   if (recorder.is_running) return kApmNoError;
 
@@ -48,6 +48,7 @@ int32_t Recordings::Start(Kind kind, const char* path) {
 
   auto writer = writer_factory_(is_old_system_ ? RecordingFormat::kWav : RecordingFormat::kAac);
   if (!writer || !writer->Open(name.c_str(), kSampleRateHz, 1)) return kApmUnspecifiedError;
+  std::lock_guard guard(writer_lock_);
   if (!IsAnyRunning()) {
     std::lock_guard ring_guard(ring_lock_);
     for (Ring& ring : rings_) ring.first = ring.count = 0;
@@ -59,12 +60,14 @@ int32_t Recordings::Start(Kind kind, const char* path) {
 }
 
 int32_t Recordings::Stop(Kind kind) {
-  std::lock_guard guard(writer_lock_);
-  Recorder& recorder = recorders_[kind];
-  if (!recorder.is_running) return kApmNoError;
-  recorder.is_running = false;
-  recorder.writer->Close();
-  recorder.writer.reset();
+  std::lock_guard switching(switch_lock_);
+  std::unique_ptr<AudioFileWriter> writer;
+  {
+    std::lock_guard guard(writer_lock_);
+    recorders_[kind].is_running = false;
+    writer = std::move(recorders_[kind].writer);
+  }
+  if (writer) writer->Close();
   return kApmNoError;
 }
 

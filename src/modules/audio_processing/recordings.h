@@ -12,7 +12,8 @@
 
 namespace OrvanRTC {
 
-// Safe from any thread. The playout thread never waits for a file: it only meets ring_lock_.
+// Safe from any thread. Files open and close without holding up the sound: the playout thread only
+// meets ring_lock_, the capture thread also writer_lock_.
 class Recordings {
  public:
   enum Kind { kCall, kNearEnd, kFarEnd, kKinds };
@@ -62,6 +63,7 @@ class Recordings {
   const AudioFileWriterFactory writer_factory_;
   const bool is_old_system_;  // it cannot write coded files
 
+  std::mutex switch_lock_;  // one start or stop at a time; taken before writer_lock_
   std::mutex writer_lock_;  // guards recorders_; taken before ring_lock_
   Recorder recorders_[kKinds];
 

@@ -336,6 +336,28 @@ TEST(EngineInterfaces, Codec) { Check(kCodec); }
 TEST(EngineInterfaces, NetworkAndVideoSync) { Check(kNetwork); }
 TEST(EngineInterfaces, Processing) { Check(kProcessing); }
 
+class NotingTransport final : public Transport {
+ public:
+  int32_t SendPacket(int32_t channel, const void*, int32_t length, int32_t frame_type,
+                     int32_t frame_number, int32_t, int32_t, int32_t) override {
+    EXPECT_TRUE(channel == 5 && frame_type == 3 && frame_number == -1);
+    return length == 1 ? -7 : length;
+  }
+  int32_t SendRTCPPacket(int32_t, const void*, int32_t length) override { return -length; }
+};
+
+TEST(EngineInterfaces, RtpGoesToTheExternalTransport) {
+  WholeEngine engine;
+  NotingTransport transport;
+  EXPECT_EQ(engine.impl->SendPacket(5, text, 12), -1) << "there is none";
+  EXPECT_EQ(engine.network->SetExternalTransport(&transport), 0);
+  EXPECT_EQ(engine.network->SetExternalTransport(&transport), -1);
+  EXPECT_EQ(engine.base->LastError(), 8088);
+  EXPECT_EQ(engine.impl->SendPacket(5, text, 12), 12);
+  EXPECT_EQ(engine.impl->SendPacket(5, text, 1), -1);
+  EXPECT_EQ(engine.impl->SendRTCPPacket(5, text, 8), -1);
+}
+
 TEST(EngineInterfaces, PcmOfTheHost) {
   const std::vector<int16_t> samples(2 * 48001);
   const struct {

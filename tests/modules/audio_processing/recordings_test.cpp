@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
 #include <map>
 #include <string>
+#include <thread>
 
 #include "frames.h"
 #include "platform/sim_audio.h"
@@ -20,7 +22,7 @@ struct Recorded {
 };
 using Files = std::map<std::string, Recorded>;
 
-class MemoryWriter final : public AudioFileWriter {
+class MemoryWriter : public AudioFileWriter {
  public:
   MemoryWriter(Files* files, RecordingFormat format) : files_(files), format_(format) {}
   bool Open(const char* path, int32_t rate, int32_t channels) override {
@@ -163,6 +165,48 @@ TEST_F(RecordingsTest, TakesEveryRateAndSkipsBadBlocks) {
   EXPECT_LT(recordings_.Push(Recordings::kNear, nullptr, 160), 0);
   recordings_.Write();
   EXPECT_EQ(Blocks("near.aac"), 4);
+}
+
+// Opens and closes for as long as the capture needs to write a block.
+class SlowWriter final : public MemoryWriter {
+ public:
+  SlowWriter(Files* files, Recordings* recordings)
+      : MemoryWriter(files, RecordingFormat::kAac), recordings_(recordings) {}
+  ~SlowWriter() override {
+    for (std::thread& capture : captures_) capture.join();
+  }
+  bool Open(const char* path, int32_t rate, int32_t channels) override {
+    AwaitCapture();
+    return MemoryWriter::Open(path, rate, channels);
+  }
+  void Close() override {
+    AwaitCapture();
+    MemoryWriter::Close();
+  }
+
+ private:
+  void AwaitCapture() {
+    std::promise<void> written;
+    std::future<void> result = written.get_future();
+    captures_.emplace_back([this, written = std::move(written)]() mutable {
+      recordings_->Write();
+      written.set_value();
+    });
+    EXPECT_EQ(result.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+  }
+
+  Recordings* const recordings_;
+  std::vector<std::thread> captures_;
+};
+
+TEST_F(RecordingsTest, ASlowDiskDoesNotHoldTheCapture) {
+  Recordings* running = nullptr;
+  Recordings recordings(
+      [&](RecordingFormat) { return std::make_unique<SlowWriter>(&files_, running); });
+  running = &recordings;
+  EXPECT_EQ(recordings.Start(Recordings::kCall, "call.aac"), 0);
+  EXPECT_EQ(recordings.Start(Recordings::kNearEnd, "near.aac"), 0);
+  EXPECT_EQ(recordings.Stop(Recordings::kCall), 0);
 }
 
 // Through the module, whose capture at 48000 Hz is recorded without being processed.

@@ -25,8 +25,8 @@ constexpr int32_t kLevelQuantizationSlack = 25;
 constexpr int32_t kDefaultCompressionGain = 7;
 constexpr int32_t kMinCompressionGain = 2;
 constexpr int32_t kMaxCompressionGain = 25;
-constexpr int32_t kSurplusCompressionGain =
-    6;  // more when the microphone may not go to its maximum
+// More, when the microphone may not go to its maximum.
+constexpr int32_t kSurplusCompressionGain = 6;
 constexpr int32_t kMaxResidualGainChange = 15;
 constexpr float kCompressionGainStep = 0.05f;
 

@@ -60,7 +60,6 @@ struct AnalogAgc {
   bool low_level_signal = false;
 
   int32_t virtual_reference = 0;  // the level that the application set last
-  int32_t virtual_gain_index = kUnityIndex;
 
   int32_t FrameLength() const { return rate_hz == 8000 ? 80 : 160; }
 };
@@ -217,7 +216,6 @@ int32_t AnalogAgc_VirtualMic(AnalogAgc* agc, int16_t* low, int16_t* high, int32_
     if (low[i] != raised && index > 0) gain = VirtualGain(--index);
     if (agc->rate_hz == 32000) high[i] = SaturateToInt16(high[i] * gain >> 10);
   }
-  agc->virtual_gain_index = index;
   *level_out = index;
   return AnalogAgc_AddMic(agc, low, high, count);
 }

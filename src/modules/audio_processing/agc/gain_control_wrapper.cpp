@@ -17,7 +17,7 @@ class GainControlWrapper final : public GainControlWithVolume {
   }
   int32_t stream_analog_level() override { return volume_; }
 
-  // The manager runs the component in the mode of its own choice; the host reads back what it set.
+  // The manager sets a mode on the component alone: the host reads back its own.
   int32_t set_mode(int32_t mode) override {
     mode_ = mode;
     return gain_control_->set_mode(mode);

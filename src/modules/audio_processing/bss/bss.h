@@ -1,4 +1,4 @@
-// Keeps one talker out of what two microphones hear: the one who speaks from the target direction.
+// Of all that two microphones hear, lets through the talker who speaks from the target direction.
 #ifndef MODULES_AUDIO_PROCESSING_BSS_BSS_H_
 #define MODULES_AUDIO_PROCESSING_BSS_BSS_H_
 

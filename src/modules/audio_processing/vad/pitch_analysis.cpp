@@ -59,7 +59,7 @@ void PitchAnalysis::TakeLowerBand(const float* block, float* band) {
   float clean[kBlockLength];
   for (int n = 0; n < kBlockLength; ++n) {
     const float state = block[n] + 1.9489596f * high_pass_[0] - 0.94984514f * high_pass_[1];
-    clean[n] = state - 0.05101826f * high_pass_[0] + 0.05015484f * high_pass_[1];
+    clean[n] = block[n] - 0.05101826f * high_pass_[0] + 0.05015484f * high_pass_[1];
     high_pass_[1] = high_pass_[0];
     high_pass_[0] = state;
   }

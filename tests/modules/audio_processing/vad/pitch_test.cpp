@@ -73,6 +73,21 @@ TEST(VadAudioProc, MeasuresVowels) {
   }
 }
 
+TEST(VadAudioProc, HearsThePitchThroughHum) {
+  for (double pitch_hz : {110.0, 210.0, 300.0}) {
+    std::vector<int16_t> sound = Vowel(pitch_hz, 700);
+    for (size_t i = 0; i < sound.size(); ++i) {
+      const double turn = 2 * std::numbers::pi * 50 * static_cast<double>(i) / kVadRateHz;
+      sound[i] = static_cast<int16_t>(sound[i] / 2 + 10000 * std::sin(turn));
+    }
+    const VoiceFeatures features = Measure(sound);
+    for (double measured : features.pitch_frequency_hz) {
+      EXPECT_NEAR(measured, pitch_hz, 0.04 * pitch_hz);
+    }
+    EXPECT_GT(features.log_pitch_gain[2], -0.9);
+  }
+}
+
 TEST(VadAudioProc, FindsHardlyAnyPitchInNoise) {
   std::mt19937 random(1);
   std::normal_distribution<double> normal(0, 1000);

@@ -74,7 +74,7 @@ TEST(VoiceActivityDetector, AnswersForThreeChunksAtOnceAtEveryRate) {
 TEST(VoiceActivityDetector, OneSilentChunkSilencesItsBlock) {
   std::vector<int16_t> speech = RecordedSpeech("en", 3);
   for (int16_t& sample : speech) sample /= 64;  // so that filters settle soon
-  constexpr int kBlock = 198;                   // its first chunk
+  constexpr int kBlock = 204;                   // its first chunk
   ASSERT_GT(Probabilities(speech)[kBlock], 0.3);
   std::fill_n(speech.begin() + (kBlock + 1) * kLength10Ms, 2 * kLength10Ms, 0);
   const std::vector<double> probabilities = Probabilities(speech);

@@ -139,7 +139,8 @@ void shape_gain_vq(const HvxcTables& tables, const HvxcEnvelope& envelope, HvxcE
   }
   const float gain = tables.envelope_gain_table[code->gain];
   for (int i = 0; i < kPoints; ++i) {
-    code->points[i] = (shapes[0][code->shape[0]][i] + shapes[1][code->shape[1]][i]) * gain;
+    const float shape = shapes[0][code->shape[0]][i] + shapes[1][code->shape[1]][i];
+    code->points[i] = std::max(0.0f, shape) * gain;
   }
 }
 

@@ -19,7 +19,7 @@ const HvxcPitchCandidate& band_choice(const HvxcPitchCandidate& high, const Hvxc
   if (low.record.correlation > 1.2f * high.record.correlation) return low;
   if (typical_pitch == 0) return low;
   const float low_distance = std::abs(low.record.pitch - typical_pitch);
-  return low_distance <= std::abs(high.record.pitch - typical_pitch) ? high : low;
+  return low_distance <= std::abs(high.record.pitch - typical_pitch) ? low : high;
 }
 
 void ForgetTypicalPitch(HvxcTypicalPitch* typical) {

@@ -12,9 +12,8 @@ constexpr int32_t kNlsfSmoothing_Q16 = 16348;
 constexpr int32_t kGainSmoothing_Q16 = 4634;
 constexpr int32_t kFirstSeed = 3176576;
 
-template <int kMaxFrame>
-void Learn(SilkDecoderStateOf<kMaxFrame>* state, const SilkFrameParams& params) {
-  SilkComfortNoiseStateOf<kMaxFrame>& noise = state->comfort_noise;
+void Learn(SilkDecoderState* state, const SilkFrameParams& params) {
+  SilkComfortNoiseState& noise = state->comfort_noise;
   for (int i = 0; i < state->lpc_order; ++i) {
     noise.smoothed_nlsf_Q15[i] +=
         SMULWB(state->previous_nlsf_Q15[i] - noise.smoothed_nlsf_Q15[i], kNlsfSmoothing_Q16);
@@ -36,9 +35,8 @@ void Learn(SilkDecoderStateOf<kMaxFrame>* state, const SilkFrameParams& params) 
   }
 }
 
-template <int kMaxFrame>
-void Play(SilkDecoderStateOf<kMaxFrame>* state, int16_t* out, int length) {
-  SilkComfortNoiseStateOf<kMaxFrame>& noise = state->comfort_noise;
+void Play(SilkDecoderState* state, int16_t* out, int length) {
+  SilkComfortNoiseState& noise = state->comfort_noise;
   const int order = state->lpc_order;
   int16_t lpc_Q12[kSilkMaxOrder];
   Nlsf2AStable(lpc_Q12, noise.smoothed_nlsf_Q15, order);
@@ -62,19 +60,17 @@ void Play(SilkDecoderStateOf<kMaxFrame>* state, int16_t* out, int length) {
 
 }  // namespace
 
-template <int kMaxFrame>
-void SilkComfortNoiseReset(SilkDecoderStateOf<kMaxFrame>* state) {
-  SilkComfortNoiseStateOf<kMaxFrame>& noise = state->comfort_noise;
+void SilkComfortNoiseReset(SilkDecoderState* state) {
+  SilkComfortNoiseState& noise = state->comfort_noise;
   const int32_t spacing = 32767 / (state->lpc_order + 1);
   for (int i = 0; i < state->lpc_order; ++i) noise.smoothed_nlsf_Q15[i] = (i + 1) * spacing;
   noise.smoothed_gain_Q16 = 0;
   noise.seed = kFirstSeed;
 }
 
-template <int kMaxFrame>
-void SilkComfortNoise(SilkDecoderStateOf<kMaxFrame>* state, const SilkFrameParams& params,
-                      int16_t* out, int length) {
-  SilkComfortNoiseStateOf<kMaxFrame>& noise = state->comfort_noise;
+void SilkComfortNoise(SilkDecoderState* state, const SilkFrameParams& params, int16_t* out,
+                      int length) {
+  SilkComfortNoiseState& noise = state->comfort_noise;
   if (state->fs_kHz != noise.fs_kHz) {
     SilkComfortNoiseReset(state);
     noise.fs_kHz = state->fs_kHz;
@@ -86,10 +82,5 @@ void SilkComfortNoise(SilkDecoderStateOf<kMaxFrame>* state, const SilkFrameParam
     std::fill_n(noise.synthesis, state->lpc_order, 0);
   }
 }
-
-template void SilkComfortNoise(SilkDecoderStateOf<480>*, const SilkFrameParams&, int16_t*, int);
-template void SilkComfortNoise(SilkDecoderStateOf<640>*, const SilkFrameParams&, int16_t*, int);
-template void SilkComfortNoiseReset(SilkDecoderStateOf<480>*);
-template void SilkComfortNoiseReset(SilkDecoderStateOf<640>*);
 
 }  // namespace OrvanRTC

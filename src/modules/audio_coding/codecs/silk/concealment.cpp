@@ -21,7 +21,7 @@ constexpr int32_t kPitchDrift_Q16 = 655;
 constexpr int kMaxPitchLagMs = 18;
 constexpr int kNoiseTable = 128;
 
-void Update(SilkDecoderCommon* state, const SilkFrameParams& params) {
+void Update(SilkDecoderState* state, const SilkFrameParams& params) {
   SilkConcealState& conceal = state->conceal;
   state->last_good_signal_type = params.signal_type;
   std::fill_n(conceal.ltp_Q14, 5, int16_t{0});
@@ -55,7 +55,7 @@ void Update(SilkDecoderCommon* state, const SilkFrameParams& params) {
 }
 
 // The quieter of the last two subframes gives the noise.
-const int32_t* ChooseNoise(const SilkDecoderCommon& state, const int32_t* excitation_Q10) {
+const int32_t* ChooseNoise(const SilkDecoderState& state, const int32_t* excitation_Q10) {
   const int length = state.subframe_length;
   int32_t energy[2];
   int shift[2];
@@ -72,9 +72,7 @@ const int32_t* ChooseNoise(const SilkDecoderCommon& state, const int32_t* excita
   return excitation_Q10 + std::max((earlier ? 3 : 4) * length - kNoiseTable, 0);
 }
 
-template <int kMaxFrame>
-void ConcealFrame(SilkDecoderStateOf<kMaxFrame>* state, SilkFrameParams* params, int16_t* out,
-                  int length) {
+void ConcealFrame(SilkDecoderState* state, SilkFrameParams* params, int16_t* out, int length) {
   SilkConcealState& conceal = state->conceal;
   const int subframe_length = state->subframe_length;
   const int order = state->lpc_order;
@@ -105,7 +103,7 @@ void ConcealFrame(SilkDecoderStateOf<kMaxFrame>* state, SilkFrameParams* params,
 
   int32_t seed = conceal.seed;
   int lag = RSHIFT_ROUND(conceal.pitch_lag_Q8, 8);
-  int32_t residual[kMaxFrame];
+  int32_t residual[kSilkMaxFrame];
   for (int k = 0; k < 4; ++k) {
     for (int i = k * subframe_length; i < (k + 1) * subframe_length; ++i) {
       seed = RAND(seed);
@@ -113,7 +111,7 @@ void ConcealFrame(SilkDecoderStateOf<kMaxFrame>* state, SilkFrameParams* params,
       int32_t prediction_Q14 = 0;
       for (int j = 0; j < 5; ++j) {
         // Only the lags of a fresh state reach past the end.
-        if (past - j < 2 * kMaxFrame) {
+        if (past - j < 2 * kSilkMaxFrame) {
           prediction_Q14 += SMULWB(state->ltp_Q16[past - j], conceal.ltp_Q14[j]);
         }
       }
@@ -131,7 +129,7 @@ void ConcealFrame(SilkDecoderStateOf<kMaxFrame>* state, SilkFrameParams* params,
     lag = RSHIFT_ROUND(conceal.pitch_lag_Q8, 8);
   }
 
-  int32_t synthesis[kMaxFrame];
+  int32_t synthesis[kSilkMaxFrame];
   for (int first = 0; first < length; first += subframe_length) {
     SilkShortTermSynthesis(synthesis + first, residual + first, conceal.previous_lpc_Q12,
                            state->lpc_Q14, subframe_length, order);
@@ -147,14 +145,13 @@ void ConcealFrame(SilkDecoderStateOf<kMaxFrame>* state, SilkFrameParams* params,
 
 }  // namespace
 
-void SilkConcealReset(SilkDecoderCommon* state) {
+void SilkConcealReset(SilkDecoderState* state) {
   // Less than a sample long in Q8, so that nothing is repeated before the first good frame.
   state->conceal.pitch_lag_Q8 = state->frame_length >> 1;
 }
 
-template <int kMaxFrame>
-void SilkConceal(SilkDecoderStateOf<kMaxFrame>* state, SilkFrameParams* params, int16_t* out,
-                 int length, bool lost) {
+void SilkConceal(SilkDecoderState* state, SilkFrameParams* params, int16_t* out, int length,
+                 bool lost) {
   if (state->fs_kHz != state->conceal.fs_kHz) {
     SilkConcealReset(state);
     state->conceal.fs_kHz = state->fs_kHz;
@@ -167,7 +164,7 @@ void SilkConceal(SilkDecoderStateOf<kMaxFrame>* state, SilkFrameParams* params, 
   }
 }
 
-void SilkConcealGlue(SilkDecoderCommon* state, int16_t* out, int length) {
+void SilkConcealGlue(SilkDecoderState* state, int16_t* out, int length) {
   SilkConcealState& conceal = state->conceal;
   if (state->loss_count != 0) {
     SumSqrShift(&conceal.energy, &conceal.energy_shift, out, length);
@@ -198,8 +195,5 @@ void SilkConcealGlue(SilkDecoderCommon* state, int16_t* out, int length) {
     gain_Q12 = std::min(gain_Q12 + slope, 4096);
   }
 }
-
-template void SilkConceal(SilkDecoderStateOf<480>*, SilkFrameParams*, int16_t*, int, bool);
-template void SilkConceal(SilkDecoderStateOf<640>*, SilkFrameParams*, int16_t*, int, bool);
 
 }  // namespace OrvanRTC

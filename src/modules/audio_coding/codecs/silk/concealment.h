@@ -9,21 +9,18 @@
 namespace OrvanRTC {
 
 // Lost: makes a frame from the last good ones and stores its lag in params. Good: learns from it.
-template <int kMaxFrame>
-void SilkConceal(SilkDecoderStateOf<kMaxFrame>* state, SilkFrameParams* params, int16_t* out,
-                 int length, bool lost);
+void SilkConceal(SilkDecoderState* state, SilkFrameParams* params, int16_t* out, int length,
+                 bool lost);
 
 // Fades a good frame in when it is louder than the concealed one before it.
-void SilkConcealGlue(SilkDecoderCommon* state, int16_t* out, int length);
+void SilkConcealGlue(SilkDecoderState* state, int16_t* out, int length);
 
 // Learns the background from good frames without speech, and adds it to concealed frames.
-template <int kMaxFrame>
-void SilkComfortNoise(SilkDecoderStateOf<kMaxFrame>* state, const SilkFrameParams& params,
-                      int16_t* out, int length);
+void SilkComfortNoise(SilkDecoderState* state, const SilkFrameParams& params, int16_t* out,
+                      int length);
 
-void SilkConcealReset(SilkDecoderCommon* state);
-template <int kMaxFrame>
-void SilkComfortNoiseReset(SilkDecoderStateOf<kMaxFrame>* state);
+void SilkConcealReset(SilkDecoderState* state);
+void SilkComfortNoiseReset(SilkDecoderState* state);
 
 }  // namespace OrvanRTC
 

@@ -10,9 +10,7 @@
 namespace OrvanRTC {
 namespace {
 
-template <int kMaxFrame>
-void MakeExcitation(SilkDecoderStateOf<kMaxFrame>* state, const SilkFrameParams& params,
-                    const int32_t* pulses) {
+void MakeExcitation(SilkDecoderState* state, const SilkFrameParams& params, const int32_t* pulses) {
   const int32_t offset = kSilkOffsets_Q10[params.signal_type][params.offset_type];
   int32_t seed = params.seed;
   for (int i = 0; i < state->frame_length; ++i) {
@@ -43,9 +41,8 @@ void SilkShortTermSynthesis(int32_t* v_Q10, const int32_t* residual_Q10, const i
   }
 }
 
-template <int kMaxFrame>
-void SilkDecodeCore(SilkDecoderStateOf<kMaxFrame>* state, const SilkFrameParams& params,
-                    int16_t* out, const int32_t* pulses) {
+void SilkDecodeCore(SilkDecoderState* state, const SilkFrameParams& params, int16_t* out,
+                    const int32_t* pulses) {
   const int frame_length = state->frame_length;
   const int subframe_length = state->subframe_length;
   const bool interpolated = params.nlsf_interpolation < 4;
@@ -91,7 +88,7 @@ void SilkDecodeCore(SilkDecoderStateOf<kMaxFrame>* state, const SilkFrameParams&
     state->previous_inverse_gain_Q16 = inverse_gain_Q16;
 
     const int32_t* excitation = state->excitation_Q10 + k * subframe_length;
-    int32_t residual[kMaxFrame / 4];
+    int32_t residual[kSilkMaxSubframe];
     if (voiced) {
       for (int i = 0; i < subframe_length; ++i) {
         const int32_t* past = state->ltp_Q16 + position + i - lag + 2;
@@ -103,7 +100,7 @@ void SilkDecodeCore(SilkDecoderStateOf<kMaxFrame>* state, const SilkFrameParams&
       excitation = residual;
     }
 
-    int32_t synthesis[kMaxFrame / 4];
+    int32_t synthesis[kSilkMaxSubframe];
     SilkShortTermSynthesis(synthesis, excitation, lpc_Q12, state->lpc_Q14, subframe_length,
                            state->lpc_order);
     std::copy_n(state->lpc_Q14 + subframe_length, kSilkMaxOrder, state->lpc_Q14);
@@ -113,10 +110,5 @@ void SilkDecodeCore(SilkDecoderStateOf<kMaxFrame>* state, const SilkFrameParams&
   }
   std::copy_n(state->output + frame_length, frame_length, out);
 }
-
-template void SilkDecodeCore(SilkDecoderStateOf<480>*, const SilkFrameParams&, int16_t*,
-                             const int32_t*);
-template void SilkDecodeCore(SilkDecoderStateOf<640>*, const SilkFrameParams&, int16_t*,
-                             const int32_t*);
 
 }  // namespace OrvanRTC

@@ -85,7 +85,7 @@ void DecodeLtp(SilkRangeCoder* rc, SilkFrameParams* params) {
   params->ltp_scale_Q14 = kSilkLtpScales_Q14[SilkRc_Decode(rc, kSilkLtpScaleCdf, 2)];
 }
 
-void DecodeLpc(SilkDecoderCommon* state, SilkFrameParams* params) {
+void DecodeLpc(SilkDecoderState* state, SilkFrameParams* params) {
   SilkRangeCoder* rc = &state->range_coder;
   const SilkNlsfCodebook& codebook = state->nlsf_codebooks[params->signal_type];
   const int order = state->lpc_order;
@@ -112,9 +112,7 @@ void DecodeLpc(SilkDecoderCommon* state, SilkFrameParams* params) {
 
 }  // namespace
 
-template <int kMaxFrame>
-void SilkDecodeParams(SilkDecoderStateOf<kMaxFrame>* state, SilkFrameParams* params,
-                      int32_t* pulses) {
+void SilkDecodeParams(SilkDecoderState* state, SilkFrameParams* params, int32_t* pulses) {
   SilkRangeCoder* rc = &state->range_coder;
   const bool first_in_packet = state->frames_decoded == 0;
   if (first_in_packet) {
@@ -156,8 +154,5 @@ void SilkDecodeParams(SilkDecoderStateOf<kMaxFrame>* state, SilkFrameParams* par
     SilkRc_CheckEnd(rc);
   }
 }
-
-template void SilkDecodeParams(SilkDecoderStateOf<480>*, SilkFrameParams*, int32_t*);
-template void SilkDecodeParams(SilkDecoderStateOf<640>*, SilkFrameParams*, int32_t*);
 
 }  // namespace OrvanRTC

@@ -20,16 +20,15 @@ struct HighPassRow {
 constexpr HighPassRow kHighPassAr[] = {
     {8, {-15885, 7710}}, {12, {-16043, 7859}}, {16, {-16127, 7940}}, {24, {-16220, 8030}}};
 
-template <int kMaxFrame>
-int DecodeFrame(SilkDecoderStateOf<kMaxFrame>* state, int16_t* out, const uint8_t* payload,
-                int length, bool lost) {
+int DecodeFrame(SilkDecoderState* state, int16_t* out, const uint8_t* payload, int length,
+                bool lost) {
   const int old_fs_kHz = state->fs_kHz;
   int status = kSilkDecOk;
   SilkFrameParams params = {};
   if (!lost) {
     SilkRangeCoder& rc = state->range_coder;
     if (state->frames_decoded == 0) SilkRc_DecInit(&rc, payload, length);
-    int32_t pulses[kMaxFrame];
+    int32_t pulses[kSilkMaxFrame];
     SilkDecodeParams(state, &params, pulses);
     if (rc.error != 0) {
       status = rc.error == kSilkRcPayloadTooLarge ? kSilkDecPayloadTooLarge : kSilkDecPayloadError;
@@ -56,7 +55,7 @@ int DecodeFrame(SilkDecoderStateOf<kMaxFrame>* state, int16_t* out, const uint8_
   return status;
 }
 
-void EndPacket(SilkDecoderCommon* state) {
+void EndPacket(SilkDecoderState* state) {
   state->more_frames = 0;
   state->frames_in_packet = state->frames_decoded;
   if (state->vad_flag != 1) return;
@@ -72,13 +71,7 @@ void EndPacket(SilkDecoderCommon* state) {
 
 }  // namespace
 
-int SilkDec_GetStateSize(int32_t* size) {
-  *size = sizeof(SilkDecoderState);
-  return 0;
-}
-
-template <int kMaxFrame>
-int SilkDec_Init(SilkDecoderStateOf<kMaxFrame>* state) {
+int SilkDec_Init(SilkDecoderState* state) {
   *state = {};
   SilkDecoderSetRate(state, 24);
   state->first_frame_after_reset = 1;
@@ -88,8 +81,7 @@ int SilkDec_Init(SilkDecoderStateOf<kMaxFrame>* state) {
   return 0;
 }
 
-template <int kMaxFrame>
-void SilkDecoderSetRate(SilkDecoderStateOf<kMaxFrame>* state, int fs_kHz) {
+void SilkDecoderSetRate(SilkDecoderState* state, int fs_kHz) {
   if (state->fs_kHz == fs_kHz) return;
   state->fs_kHz = fs_kHz;
   state->frame_length = 20 * fs_kHz;
@@ -99,7 +91,7 @@ void SilkDecoderSetRate(SilkDecoderStateOf<kMaxFrame>* state, int fs_kHz) {
     state->nlsf_codebooks[type] = GetSilkNlsfCodebook(kSilkTables, state->lpc_order, type);
   }
   std::fill_n(state->lpc_Q14, kSilkMaxOrder, 0);
-  std::fill_n(state->output, kMaxFrame, int16_t{0});
+  std::fill_n(state->output, kSilkMaxFrame, int16_t{0});
   std::fill_n(state->previous_nlsf_Q15, kSilkMaxOrder, 0);
   state->previous_pitch_lag = 100;
   state->last_gain_index = 1;
@@ -110,8 +102,7 @@ void SilkDecoderSetRate(SilkDecoderStateOf<kMaxFrame>* state, int fs_kHz) {
   }
 }
 
-template <int kMaxFrame>
-int SilkDec_Decode(SilkDecoderStateOf<kMaxFrame>* state, SilkDecoderControl* control, bool lost,
+int SilkDec_Decode(SilkDecoderState* state, SilkDecoderControl* control, bool lost,
                    const uint8_t* payload, int length, int16_t* output, int16_t* sample_count) {
   int status = kSilkDecOk;
   if (state->more_frames == 0) {
@@ -123,7 +114,7 @@ int SilkDec_Decode(SilkDecoderStateOf<kMaxFrame>* state, SilkDecoderControl* con
   }
 
   const int old_fs_kHz = state->fs_kHz;
-  int16_t frame[kMaxFrame];
+  int16_t frame[kSilkMaxFrame];
   status += DecodeFrame(state, frame, payload, length, lost);
   if (!lost) {
     if (state->bytes_left > 0 && state->termination == 1 &&
@@ -154,14 +145,5 @@ int SilkDec_Decode(SilkDecoderStateOf<kMaxFrame>* state, SilkDecoderControl* con
   control->redundancy_offset = state->redundancy_offset;
   return status;
 }
-
-#define SILK_DECODER(kMaxFrame)                                                          \
-  template int SilkDec_Init(SilkDecoderStateOf<kMaxFrame>*);                             \
-  template void SilkDecoderSetRate(SilkDecoderStateOf<kMaxFrame>*, int);                 \
-  template int SilkDec_Decode(SilkDecoderStateOf<kMaxFrame>*, SilkDecoderControl*, bool, \
-                              const uint8_t*, int, int16_t*, int16_t*);
-SILK_DECODER(480)
-SILK_DECODER(640)
-#undef SILK_DECODER
 
 }  // namespace OrvanRTC

@@ -23,29 +23,21 @@ struct SilkDecoderControl {
   int32_t redundancy_offset;
 };
 
-int SilkDec_GetStateSize(int32_t* size);
-
-template <int kMaxFrame>
-int SilkDec_Init(SilkDecoderStateOf<kMaxFrame>* state);
+int SilkDec_Init(SilkDecoderState* state);
 
 // The output needs room for 20 ms at the caller's rate. The payload is read on the first frame of
 // a packet only. A frame that cannot be decoded is concealed, whatever the status.
-template <int kMaxFrame>
-int SilkDec_Decode(SilkDecoderStateOf<kMaxFrame>* state, SilkDecoderControl* control, bool lost,
+int SilkDec_Decode(SilkDecoderState* state, SilkDecoderControl* control, bool lost,
                    const uint8_t* payload, int length, int16_t* output, int16_t* sample_count);
 
 // The steps of one frame.
 
 // Does nothing when the rate stays.
-template <int kMaxFrame>
-void SilkDecoderSetRate(SilkDecoderStateOf<kMaxFrame>* state, int fs_kHz);
+void SilkDecoderSetRate(SilkDecoderState* state, int fs_kHz);
 // Reads the next frame of the packet; errors are left in the range coder.
-template <int kMaxFrame>
-void SilkDecodeParams(SilkDecoderStateOf<kMaxFrame>* state, SilkFrameParams* params,
-                      int32_t* pulses);
-template <int kMaxFrame>
-void SilkDecodeCore(SilkDecoderStateOf<kMaxFrame>* state, const SilkFrameParams& params,
-                    int16_t* out, const int32_t* pulses);
+void SilkDecodeParams(SilkDecoderState* state, SilkFrameParams* params, int32_t* pulses);
+void SilkDecodeCore(SilkDecoderState* state, const SilkFrameParams& params, int16_t* out,
+                    const int32_t* pulses);
 
 // v[i] = residual[i] + prediction from the lpc_state, which v enters as v << 4.
 void SilkShortTermSynthesis(int32_t* v_Q10, const int32_t* residual_Q10, const int16_t* a_Q12,

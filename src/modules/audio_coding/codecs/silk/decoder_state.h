@@ -40,9 +40,8 @@ struct SilkConcealState {
   int32_t fs_kHz;  // the rate that this state is for
 };
 
-template <int kMaxFrame>
-struct SilkComfortNoiseStateOf {
-  int32_t excitation_Q10[kMaxFrame];
+struct SilkComfortNoiseState {
+  int32_t excitation_Q10[kSilkMaxFrame];
   int32_t smoothed_nlsf_Q15[kSilkMaxOrder];
   int32_t synthesis[kSilkMaxOrder];  // newest last
   int32_t smoothed_gain_Q16;
@@ -50,8 +49,7 @@ struct SilkComfortNoiseStateOf {
   int32_t fs_kHz;
 };
 
-// All that does not grow with the frame buffers.
-struct SilkDecoderCommon {
+struct SilkDecoderState {
   SilkRangeCoder range_coder;
   int32_t previous_inverse_gain_Q16;
   int32_t previous_pitch_lag;
@@ -83,19 +81,13 @@ struct SilkDecoderCommon {
   int32_t loss_count;  // consecutive concealed frames
   int32_t last_good_signal_type;
   SilkConcealState conceal;
-};
+  SilkComfortNoiseState comfort_noise;
 
-// kMaxFrame is 480 (SILK) or 640 (the ZELK core).
-template <int kMaxFrame>
-struct SilkDecoderStateOf : SilkDecoderCommon {
-  int32_t ltp_Q16[2 * kMaxFrame];
-  int32_t lpc_Q14[kMaxFrame / 4 + kSilkMaxOrder];  // the first 16 carry over
-  int32_t excitation_Q10[kMaxFrame];               // of the last good frame
-  int16_t output[2 * kMaxFrame];                   // the previous frame, then the one being built
-  SilkComfortNoiseStateOf<kMaxFrame> comfort_noise;
+  int32_t ltp_Q16[2 * kSilkMaxFrame];
+  int32_t lpc_Q14[kSilkMaxSubframe + kSilkMaxOrder];  // the first 16 carry over
+  int32_t excitation_Q10[kSilkMaxFrame];              // of the last good frame
+  int16_t output[2 * kSilkMaxFrame];  // the previous frame, then the one being built
 };
-
-using SilkDecoderState = SilkDecoderStateOf<480>;
 
 }  // namespace OrvanRTC
 

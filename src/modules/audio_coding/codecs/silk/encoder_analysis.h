@@ -11,6 +11,12 @@ namespace OrvanRTC {
 // The previous frame, the current one and the pitch look-ahead of 2 ms.
 inline constexpr int kSilkMaxPitchBuffer = 42 * 24;
 
+// Speech activity, band qualities and tilt of the input (input_analysis.cpp).
+void SilkEnc_Vad(SilkEncoderState* state, SilkFrameControl* control, const int16_t* input);
+// High-pass below the voice's pitch (input_analysis.cpp).
+void SilkEnc_HighPassVariableCutoff(SilkEncoderState* state, const SilkFrameControl& control,
+                                    int16_t* out, const int16_t* in);
+
 // Signal type and pitch lags (pitch_lags.cpp). `residual` receives the whitened signal, one frame
 // of history first.
 void SilkEnc_FindPitchLags(SilkEncoderState* state, SilkFrameControl* control, float* residual,
@@ -29,13 +35,18 @@ void SilkEnc_Prefilter(SilkEncoderState* state, const SilkFrameControl& control,
 // the frame itself, behind one frame of history.
 void SilkEnc_FindPredCoefs(SilkEncoderState* state, SilkFrameControl* control,
                            const float* residual);
-void SilkEnc_LtpScaleControl(SilkEncoderState* state, SilkFrameControl* control);
 
 // Quantises the NLSFs and derives both sets of prediction coefficients (nlsf_quantizer.cpp).
+void SilkFillFloatNlsfCodebook(SilkFloatNlsfCodebook* out, const SilkNlsfCodebook& codebook);
 void SilkEnc_ProcessNlsfs(SilkEncoderState* state, SilkFrameControl* control, float* nlsf);
 
 // Fits the gains to what the predictors leave, and quantises them (gain_processing.cpp).
 void SilkEnc_ProcessGains(SilkEncoderState* state, SilkFrameControl* control);
+
+// Converts the results to fixed point and quantises the prefiltered frame, into the packet or its
+// redundant copy (nsq_wrapper.cpp).
+void SilkEnc_NsqWrapper(SilkEncoderState* state, SilkFrameControl* control,
+                        const float* prefiltered, bool lbrr);
 
 }  // namespace OrvanRTC
 

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "common_audio/numbers.h"
+#include "modules/audio_coding/codecs/silk/tables.h"
 
 namespace OrvanRTC {
 namespace {
@@ -17,6 +18,21 @@ void AnalysisFilter(float* out, const float* a, const float* x, int n) {
     float prediction = 0.0f;
     for (int j = 0; j < kOrder; ++j) prediction += a[j] * x[i - 1 - j];
     out[i] = x[i] - prediction;
+  }
+}
+
+void ApplySineSlope(float* out, const float* x, bool rising, int n) {
+  const float frequency = static_cast<float>(M_PI) / static_cast<float>(n + 1);
+  const float c = 2.0f - frequency * frequency;  // about 2 cos(frequency)
+  float s0 = rising ? 0.0f : 1.0f;
+  float s1 = rising ? frequency : 0.5f * c;
+  for (int i = 0; i + 3 < n; i += 4) {
+    out[i] = x[i] * 0.5f * (s0 + s1);
+    out[i + 1] = x[i + 1] * s1;
+    s0 = c * s1 - s0;
+    out[i + 2] = x[i + 2] * 0.5f * (s1 + s0);
+    out[i + 3] = x[i + 3] * s0;
+    s1 = c * s0 - s1;
   }
 }
 
@@ -45,7 +61,7 @@ void SilkAutocorrelation(float* r, const float* x, int n, int count) {
 }
 
 float SilkSchur(float* reflection, const float* r, int order) {
-  float c[kSilkMaxAnalysisOrder + 1][2] = {};
+  float c[kSilkMaxOrder + 1][2] = {};
   for (int k = 0; k <= order; ++k) c[k][0] = c[k][1] = r[k];
   for (int k = 0; k < order; ++k) {
     const float rc = -c[k + 1][0] / std::max(c[0][1], 1e-9f);
@@ -61,7 +77,7 @@ float SilkSchur(float* reflection, const float* r, int order) {
 }
 
 void SilkReflectionToPredictor(float* a, const float* reflection, int order) {
-  float previous[kSilkMaxAnalysisOrder];
+  float previous[kSilkMaxOrder];
   for (int k = 0; k < order; ++k) {
     std::copy(a, a + k, previous);
     for (int n = 0; n < k; ++n) a[n] += previous[k - n - 1] * reflection[k];
@@ -98,19 +114,11 @@ void SilkLpcAnalysisFilter(float* out, const float* a, const float* x, int n, in
   std::fill(out, out + std::min(order, n), 0.0f);
 }
 
-void SilkSineWindow(float* out, const float* x, SineSlope slope, int n) {
-  const float frequency = static_cast<float>(M_PI) / static_cast<float>(n + 1);
-  const float c = 2.0f - frequency * frequency;  // about 2 cos(frequency)
-  float s0 = slope == SineSlope::kRising ? 0.0f : 1.0f;
-  float s1 = slope == SineSlope::kRising ? frequency : 0.5f * c;
-  for (int i = 0; i + 3 < n; i += 4) {
-    out[i] = x[i] * 0.5f * (s0 + s1);
-    out[i + 1] = x[i + 1] * s1;
-    s0 = c * s1 - s0;
-    out[i + 2] = x[i + 2] * 0.5f * (s1 + s0);
-    out[i + 3] = x[i + 3] * s0;
-    s1 = c * s0 - s1;
-  }
+void SilkAnalysisWindow(float* out, const float* x, int n, int slope_length) {
+  const int end = n - slope_length;
+  ApplySineSlope(out, x, true, slope_length);
+  std::copy(x + slope_length, x + end, out + slope_length);
+  ApplySineSlope(out + end, x + end, false, slope_length);
 }
 
 void SilkSortDecreasing(float* values, int* index, int n, int keep) {

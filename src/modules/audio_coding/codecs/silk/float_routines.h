@@ -7,8 +7,6 @@
 
 namespace OrvanRTC {
 
-constexpr int kSilkMaxAnalysisOrder = 16;
-
 double SilkEnergy(const float* x, int n);
 double SilkInnerProduct(const float* x, const float* y, int n);
 
@@ -25,9 +23,8 @@ void SilkBandwidthExpand(float* a, int order, float chirp);
 // out = x minus its prediction; the first `order` outputs are 0. Order 6, 8, 10, 12 or 16.
 void SilkLpcAnalysisFilter(float* out, const float* a, const float* x, int n, int order);
 
-enum class SineSlope { kRising, kFalling };
-// n is a multiple of 4.
-void SilkSineWindow(float* out, const float* x, SineSlope slope, int n);
+// A sine slope up, the samples between, and a slope down. slope_length is a multiple of 4.
+void SilkAnalysisWindow(float* out, const float* x, int n, int slope_length);
 
 // Moves the `keep` largest values to the front, largest first, with their positions in `index`;
 // equal values keep their order. What stands behind them is not sorted.

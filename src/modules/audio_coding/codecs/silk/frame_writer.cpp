@@ -9,7 +9,7 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr int kMaxBlocks = 40;
+constexpr int kMaxBlocks = kSilkMaxFrame / 16;
 
 // The pulse magnitudes of a block of 16, and their sums over 2, 4, 8 and all samples.
 struct ShellBlock {
@@ -79,48 +79,6 @@ int CheapestRateLevel(const SilkTables& tables, int signal_type, const int* tota
   return best;
 }
 
-}  // namespace
-
-void SilkEnc_EncodeParameters(SilkPacketContext* context, const SilkFrameIndices& indices,
-                              SilkRangeCoder* rc, const int8_t* pulses) {
-  const SilkTables& tables = *context->tables;
-  const bool first_in_packet = context->frames_in_packet == 0;
-  const int fs_kHz = context->fs_kHz;
-  if (first_in_packet) {
-    const int rate = fs_kHz == 8 ? 0 : fs_kHz == 12 ? 1 : fs_kHz == 16 ? 2 : 3;
-    SilkRc_Encode(rc, rate, kSilkSamplingRateCdf);
-  }
-
-  const int type_offset = 2 * indices.signal_type + indices.offset_type;
-  SilkRc_Encode(rc, type_offset,
-                first_in_packet ? kSilkTypeOffsetCdf
-                                : kSilkTypeOffsetJointCdf[context->previous_type_offset]);
-  context->previous_type_offset = type_offset;
-
-  SilkRc_Encode(rc, indices.gain_indices[0],
-                first_in_packet ? tables.gain_cdf[indices.signal_type] : tables.delta_gain_cdf);
-  for (int k = 1; k < 4; ++k) SilkRc_Encode(rc, indices.gain_indices[k], tables.delta_gain_cdf);
-
-  const SilkNlsfCodebook& codebook = context->nlsf_codebooks[indices.signal_type];
-  SilkRc_EncodeMulti(rc, indices.nlsf_indices, codebook.cdfs, codebook.stages);
-  SilkRc_Encode(rc, indices.nlsf_interpolation, kSilkNlsfInterpolationCdf);
-
-  if (indices.signal_type == kSilkVoiced) {
-    SilkRc_Encode(rc, indices.lag_index, SilkLagCdf(tables, fs_kHz));
-    SilkRc_Encode(rc, indices.contour_index,
-                  fs_kHz == 8 ? tables.contour_cdf_8kHz : tables.contour_cdf);
-    SilkRc_Encode(rc, indices.periodicity_index, kSilkPeriodicityCdf);
-    const uint16_t* ltp_cdf = GetSilkLtpCodebook(tables, indices.periodicity_index).cdf;
-    for (const int32_t index : indices.ltp_indices) SilkRc_Encode(rc, index, ltp_cdf);
-    SilkRc_Encode(rc, indices.ltp_scale_index, kSilkLtpScaleCdf);
-  }
-
-  SilkRc_Encode(rc, indices.seed, kSilkSeedCdf);
-  SilkEnc_EncodePulses(tables, rc, indices.signal_type, indices.offset_type, pulses,
-                       context->frame_length);
-  SilkRc_Encode(rc, context->vad_flag, kSilkVadFlagCdf);
-}
-
 void SilkEnc_EncodePulses(const SilkTables& tables, SilkRangeCoder* rc, int signal_type,
                           int offset_type, const int8_t* pulses, int frame_length) {
   const int blocks = frame_length / 16;
@@ -169,6 +127,48 @@ void SilkEnc_EncodePulses(const SilkTables& tables, SilkRangeCoder* rc, int sign
   for (int i = 0; i < frame_length; ++i) {
     if (pulses[i] != 0) SilkRc_Encode(rc, pulses[i] > 0, sign_cdf);
   }
+}
+
+}  // namespace
+
+void SilkEnc_EncodeParameters(SilkPacketContext* context, const SilkFrameIndices& indices,
+                              SilkRangeCoder* rc, const int8_t* pulses) {
+  const SilkTables& tables = *context->tables;
+  const bool first_in_packet = context->frames_in_packet == 0;
+  const int fs_kHz = context->fs_kHz;
+  if (first_in_packet) {
+    const int rate = fs_kHz == 8 ? 0 : fs_kHz == 12 ? 1 : fs_kHz == 16 ? 2 : 3;
+    SilkRc_Encode(rc, rate, kSilkSamplingRateCdf);
+  }
+
+  const int type_offset = 2 * indices.signal_type + indices.offset_type;
+  SilkRc_Encode(rc, type_offset,
+                first_in_packet ? kSilkTypeOffsetCdf
+                                : kSilkTypeOffsetJointCdf[context->previous_type_offset]);
+  context->previous_type_offset = type_offset;
+
+  SilkRc_Encode(rc, indices.gain_indices[0],
+                first_in_packet ? tables.gain_cdf[indices.signal_type] : tables.delta_gain_cdf);
+  for (int k = 1; k < 4; ++k) SilkRc_Encode(rc, indices.gain_indices[k], tables.delta_gain_cdf);
+
+  const SilkNlsfCodebook& codebook = context->nlsf_codebooks[indices.signal_type];
+  SilkRc_EncodeMulti(rc, indices.nlsf_indices, codebook.cdfs, codebook.stages);
+  SilkRc_Encode(rc, indices.nlsf_interpolation, kSilkNlsfInterpolationCdf);
+
+  if (indices.signal_type == kSilkVoiced) {
+    SilkRc_Encode(rc, indices.lag_index, SilkLagCdf(tables, fs_kHz));
+    SilkRc_Encode(rc, indices.contour_index,
+                  fs_kHz == 8 ? tables.contour_cdf_8kHz : tables.contour_cdf);
+    SilkRc_Encode(rc, indices.periodicity_index, kSilkPeriodicityCdf);
+    const uint16_t* ltp_cdf = GetSilkLtpCodebook(tables, indices.periodicity_index).cdf;
+    for (const int32_t index : indices.ltp_indices) SilkRc_Encode(rc, index, ltp_cdf);
+    SilkRc_Encode(rc, indices.ltp_scale_index, kSilkLtpScaleCdf);
+  }
+
+  SilkRc_Encode(rc, indices.seed, kSilkSeedCdf);
+  SilkEnc_EncodePulses(tables, rc, indices.signal_type, indices.offset_type, pulses,
+                       context->frame_length);
+  SilkRc_Encode(rc, context->vad_flag, kSilkVadFlagCdf);
 }
 
 }  // namespace OrvanRTC

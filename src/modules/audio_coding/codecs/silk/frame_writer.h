@@ -34,15 +34,10 @@ struct SilkFrameIndices {
   int32_t offset_type;
   int32_t signal_type;
   int32_t pitch_lags[4];
-  int32_t lbrr_usage;
 };
 
 void SilkEnc_EncodeParameters(SilkPacketContext* context, const SilkFrameIndices& indices,
                               SilkRangeCoder* rc, const int8_t* pulses);
-
-// frame_length is a multiple of 16, at most 640.
-void SilkEnc_EncodePulses(const SilkTables& tables, SilkRangeCoder* rc, int signal_type,
-                          int offset_type, const int8_t* pulses, int frame_length);
 
 }  // namespace OrvanRTC
 

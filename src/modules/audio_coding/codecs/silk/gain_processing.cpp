@@ -39,7 +39,7 @@ void SilkEnc_ProcessGains(SilkEncoderState* state, SilkFrameControl* control) {
         32767.0f);
     gains_Q16[k] = static_cast<int32_t>(wanted[k] * 65536.0f);
   }
-  SilkEnc_QuantizeGains(control->gain_indices, gains_Q16, &state->noise_shaping.last_gain_index,
+  SilkEnc_QuantizeGains(control->gain_indices, gains_Q16, &state->last_gain_index,
                         state->frames_in_packet > 0);
   for (int k = 0; k < 4; ++k) {
     control->gains[k] = static_cast<float>(gains_Q16[k]) / 65536.0f;

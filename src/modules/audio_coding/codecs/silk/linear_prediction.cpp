@@ -11,7 +11,7 @@ namespace {
 
 constexpr float kBurgConditioning = 2.5e-5f;
 constexpr float kPredictorChirp = 0.99995f;
-constexpr int kMaxBlock = 5 * 24 + kSilkMaxAnalysisOrder;
+constexpr int kMaxBlock = kSilkMaxSubframe + kSilkMaxOrder;
 
 void ToQ15(int32_t* out, const float* nlsf, int order) {
   for (int i = 0; i < order; ++i) out[i] = SilkRoundToInt(nlsf[i] * 32768.0f);
@@ -21,16 +21,24 @@ void FromQ15(float* out, const int32_t* nlsf, int order) {
   for (int i = 0; i < order; ++i) out[i] = static_cast<float>(nlsf[i]) / 32768.0f;
 }
 
+void SilkPredictorToNlsf(float* nlsf, const float* a, int order) {
+  int32_t a_Q16[kSilkMaxOrder];
+  int32_t nlsf_Q15[kSilkMaxOrder] = {};
+  for (int i = 0; i < order; ++i) a_Q16[i] = SilkRoundToInt(a[i] * 65536.0f);
+  A2Nlsf(nlsf_Q15, a_Q16, order);
+  FromQ15(nlsf, nlsf_Q15, order);
+}
+
 }  // namespace
 
 float SilkBurg(float* a, const float* x, int length, int blocks, float conditioning, int order) {
   const float* const end = x + blocks * length;
   double energy = 0.0;
-  double first_row[kSilkMaxAnalysisOrder] = {};
-  double last_row[kSilkMaxAnalysisOrder];
-  double forward[kSilkMaxAnalysisOrder + 1];
-  double backward[kSilkMaxAnalysisOrder + 1];
-  double af[kSilkMaxAnalysisOrder];
+  double first_row[kSilkMaxOrder] = {};
+  double last_row[kSilkMaxOrder];
+  double forward[kSilkMaxOrder + 1];
+  double backward[kSilkMaxOrder + 1];
+  double af[kSilkMaxOrder];
 
   for (const float* block = x; block < end; block += length) {
     energy += SilkEnergy(block, length);
@@ -102,26 +110,18 @@ float SilkBurg(float* a, const float* x, int length, int blocks, float condition
   return static_cast<float>(residual - conditioning * energy * coefficient_energy);
 }
 
-void SilkPredictorToNlsf(float* nlsf, const float* a, int order) {
-  int32_t a_Q16[kSilkMaxAnalysisOrder];
-  int32_t nlsf_Q15[kSilkMaxAnalysisOrder] = {};
-  for (int i = 0; i < order; ++i) a_Q16[i] = SilkRoundToInt(a[i] * 65536.0f);
-  A2Nlsf(nlsf_Q15, a_Q16, order);
-  FromQ15(nlsf, nlsf_Q15, order);
-}
-
 void SilkNlsfToPredictor(float* a, const float* nlsf, int order) {
-  int32_t nlsf_Q15[kSilkMaxAnalysisOrder] = {};
-  int16_t a_Q12[kSilkMaxAnalysisOrder];
+  int32_t nlsf_Q15[kSilkMaxOrder] = {};
+  int16_t a_Q12[kSilkMaxOrder];
   ToQ15(nlsf_Q15, nlsf, order);
   Nlsf2AStable(a_Q12, nlsf_Q15, order);
   for (int i = 0; i < order; ++i) a[i] = static_cast<float>(a_Q12[i]) / 4096.0f;
 }
 
 void SilkInterpolateNlsf(float* out, const float* x0, const float* x1, float factor, int order) {
-  int32_t from[kSilkMaxAnalysisOrder] = {};
-  int32_t to[kSilkMaxAnalysisOrder] = {};
-  int32_t between[kSilkMaxAnalysisOrder];
+  int32_t from[kSilkMaxOrder] = {};
+  int32_t to[kSilkMaxOrder] = {};
+  int32_t between[kSilkMaxOrder];
   ToQ15(from, x0, order);
   ToQ15(to, x1, order);
   InterpolateNlsf(between, from, to, static_cast<int>(4.0f * factor), order);
@@ -131,21 +131,21 @@ void SilkInterpolateNlsf(float* out, const float* x0, const float* x1, float fac
 void SilkEnc_FindLpc(float* nlsf, int* interpolation, const float* previous,
                      bool interpolation_allowed, int order, const float* x, int length) {
   *interpolation = 4;
-  float whole[kSilkMaxAnalysisOrder];
+  float whole[kSilkMaxOrder];
   float energy = SilkBurg(whole, x, length, 4, kBurgConditioning, order);
   SilkBandwidthExpand(whole, order, kPredictorChirp);
 
   if (interpolation_allowed) {
     // The second half sets the frame's NLSFs when the first half does well on the way to them.
-    float second_half[kSilkMaxAnalysisOrder];
+    float second_half[kSilkMaxOrder];
     energy -= SilkBurg(second_half, x + 2 * length, length, 2, kBurgConditioning, order);
     SilkBandwidthExpand(second_half, order, kPredictorChirp);
     SilkPredictorToNlsf(nlsf, second_half, order);
 
     float best = std::numeric_limits<float>::max();
     for (int k = 3; k >= 0; --k) {
-      float between[kSilkMaxAnalysisOrder];
-      float predictor[kSilkMaxAnalysisOrder];
+      float between[kSilkMaxOrder];
+      float predictor[kSilkMaxOrder];
       float residual[2 * kMaxBlock];
       SilkInterpolateNlsf(between, previous, nlsf, 0.25f * static_cast<float>(k), order);
       SilkNlsfToPredictor(predictor, between, order);

@@ -1,5 +1,5 @@
-// Short-term prediction in floating point: the predictor that fits a signal, and its conversion to
-// and from line spectral frequencies (NLSF, here 0 to 1).
+// Short-term prediction in floating point: the predictor that fits a signal, and its conversion
+// from line spectral frequencies (NLSF, here 0 to 1).
 #ifndef MODULES_AUDIO_CODING_CODECS_SILK_LINEAR_PREDICTION_H_
 #define MODULES_AUDIO_CODING_CODECS_SILK_LINEAR_PREDICTION_H_
 
@@ -9,7 +9,6 @@ namespace OrvanRTC {
 // residual energy.
 float SilkBurg(float* a, const float* x, int length, int blocks, float conditioning, int order);
 
-void SilkPredictorToNlsf(float* nlsf, const float* a, int order);
 void SilkNlsfToPredictor(float* a, const float* nlsf, int order);
 
 // out = x0 + factor * (x1 - x0), with factor a multiple of a quarter.

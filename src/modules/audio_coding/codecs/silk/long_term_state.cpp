@@ -3,12 +3,13 @@
 #include <algorithm>
 
 #include "modules/audio_coding/codecs/silk/integer_routines.h"
+#include "modules/audio_coding/codecs/silk/tables.h"
 
 namespace OrvanRTC {
 
 void RebuildLongTermState(int32_t* state_end, int32_t scale, const int16_t* output, int position,
                           const int16_t* lpc_Q12, int order, int lag) {
-  int16_t whitened[640];
+  int16_t whitened[2 * kSilkMaxFrame];
   // The longest lags at 12 kHz begin before the history, which counts as silence.
   const int begin = std::max(position - lag - order - 2, 0);
   const int length = position - begin;

@@ -120,34 +120,6 @@ bool FindRoots(int32_t* nlsf_Q15, const int32_t* a_Q16, int order) {
   return false;
 }
 
-}  // namespace
-
-int LpcInversePredGain(int32_t* inverse_gain_Q30, const int16_t* a_Q12, int order) {
-  int32_t rows[2][kSilkMaxOrder];  // Q16
-  int32_t* a = rows[order & 1];
-  for (int i = 0; i < order; ++i) a[i] = a_Q12[i] << 4;
-
-  int32_t gain = 1 << 30;
-  for (int k = order - 1; k >= 0; --k) {
-    if (a[k] > 65520 || a[k] < -65520) return 1;
-    const int32_t reflection_Q31 = -a[k] * 32768;
-    const int32_t m1_Q30 = 0x3FFFFFFF - SMMUL(reflection_Q31, reflection_Q31);
-    gain = SMMUL(gain, m1_Q30) << 2;
-    if (k == 0) break;
-    int32_t m2 = Inverse32VarQ(m1_Q30, 46);  // Q16
-    const int headroom = Clz32(static_cast<uint32_t>(m2)) - 1;
-    m2 <<= headroom;
-    int32_t* next = rows[k & 1];
-    for (int n = 0; n < k; ++n) {
-      const int32_t stepped = a[n] - (SMMUL(a[k - n - 1], reflection_Q31) << 1);
-      next[n] = SMMUL(stepped, m2) << (16 - headroom);
-    }
-    a = next;
-  }
-  *inverse_gain_Q30 = gain;
-  return 0;
-}
-
 void Nlsf2A(int16_t* a_Q12, const int32_t* nlsf_Q15, int order) {
   int32_t cosine_Q20[kSilkMaxOrder] = {};  // of 2 cos(w)
   for (int i = 0; i < order; ++i) {
@@ -184,6 +156,34 @@ void Nlsf2A(int16_t* a_Q12, const int32_t* nlsf_Q15, int order) {
     BwExpand32(a, order, 65470 - 16367 * (largest - 32767) / ((largest * (index + 1)) >> 2));
   }
   for (int k = 0; k < order; ++k) a_Q12[k] = SAT16(a[k]);
+}
+
+}  // namespace
+
+int LpcInversePredGain(int32_t* inverse_gain_Q30, const int16_t* a_Q12, int order) {
+  int32_t rows[2][kSilkMaxOrder];  // Q16
+  int32_t* a = rows[order & 1];
+  for (int i = 0; i < order; ++i) a[i] = a_Q12[i] << 4;
+
+  int32_t gain = 1 << 30;
+  for (int k = order - 1; k >= 0; --k) {
+    if (a[k] > 65520 || a[k] < -65520) return 1;
+    const int32_t reflection_Q31 = -a[k] * 32768;
+    const int32_t m1_Q30 = 0x3FFFFFFF - SMMUL(reflection_Q31, reflection_Q31);
+    gain = SMMUL(gain, m1_Q30) << 2;
+    if (k == 0) break;
+    int32_t m2 = Inverse32VarQ(m1_Q30, 46);  // Q16
+    const int headroom = Clz32(static_cast<uint32_t>(m2)) - 1;
+    m2 <<= headroom;
+    int32_t* next = rows[k & 1];
+    for (int n = 0; n < k; ++n) {
+      const int32_t stepped = a[n] - (SMMUL(a[k - n - 1], reflection_Q31) << 1);
+      next[n] = SMMUL(stepped, m2) << (16 - headroom);
+    }
+    a = next;
+  }
+  *inverse_gain_Q30 = gain;
+  return 0;
 }
 
 void Nlsf2AStable(int16_t* a_Q12, const int32_t* nlsf_Q15, int order) {

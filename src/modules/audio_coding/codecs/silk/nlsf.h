@@ -12,7 +12,6 @@ namespace OrvanRTC {
 // 1 if the predictor is unstable; otherwise 0 and the inverse prediction gain in Q30.
 int LpcInversePredGain(int32_t* inverse_gain_Q30, const int16_t* a_Q12, int order);
 
-void Nlsf2A(int16_t* a_Q12, const int32_t* nlsf_Q15, int order);
 // Widens the bandwidth until the predictor is stable.
 void Nlsf2AStable(int16_t* a_Q12, const int32_t* nlsf_Q15, int order);
 

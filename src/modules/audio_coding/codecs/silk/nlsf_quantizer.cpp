@@ -1,4 +1,4 @@
-#include "modules/audio_coding/codecs/silk/nlsf_quantizer.h"
+// The search half of the multi-stage NLSF quantiser.
 
 #include <algorithm>
 #include <cstring>
@@ -13,8 +13,8 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr int kLargestStage = 128;
-constexpr int kMaxCandidates = std::max(kLargestStage, 16 * kSilkMaxNlsfSurvivors);
+constexpr int kMaxSurvivors = 16;
+constexpr int kMaxCandidates = 16 * kMaxSurvivors;  // the largest stage comes first, with 128
 
 // Rows are as long as the largest order; what a smaller order leaves over has weight 0.
 using Row = float[kSilkMaxOrder];
@@ -44,23 +44,7 @@ void DecodePath(Row& out, const SilkNlsfCodebook& codebook, const Path& path) {
   for (int i = 0; i < codebook.order; ++i) out[i] = static_cast<float>(nlsf_Q15[i]) / 32768.0f;
 }
 
-}  // namespace
-
-void SilkFillFloatNlsfCodebook(SilkFloatNlsfCodebook* out, const SilkNlsfCodebook& codebook) {
-  std::memset(out, 0, sizeof(*out));
-  int row = 0;
-  for (int s = 0; s < codebook.stages; ++s) {
-    const SilkNlsfCodebook::Stage& stage = codebook.stage[s];
-    for (int v = 0; v < stage.size; ++v, ++row) {
-      for (int i = 0; i < codebook.order; ++i) {
-        out->vectors[row][i] =
-            static_cast<float>(stage.vectors_Q15[v * codebook.order + i]) / 32768.0f;
-      }
-      out->rates[row] = static_cast<float>(stage.rates_Q5[v]) / 32.0f;
-    }
-  }
-}
-
+// How much each NLSF matters: more where neighbours are close.
 void SilkNlsfWeights(float* weights, const float* nlsf, int order) {
   constexpr float kSmallestGap = 1e-4f;
   float below = 1.0f / std::max(nlsf[0], kSmallestGap);
@@ -72,6 +56,15 @@ void SilkNlsfWeights(float* weights, const float* nlsf, int order) {
   }
 }
 
+struct SilkNlsfSearch {
+  const float* weights;
+  const float* previous;     // the last frame's quantised NLSFs
+  float mu;                  // what a bit costs
+  float fluctuation_weight;  // what a step away from `previous` costs; 0 turns it off
+  int survivors;
+};
+
+// `nlsf` becomes its quantised value.
 void SilkEnc_NlsfMsvqEncode(int32_t* indices, float* nlsf, const SilkNlsfCodebook& codebook,
                             const SilkFloatNlsfCodebook& float_codebook,
                             const SilkNlsfSearch& search) {
@@ -79,7 +72,7 @@ void SilkEnc_NlsfMsvqEncode(int32_t* indices, float* nlsf, const SilkNlsfCodeboo
   Row weights = {};
   std::copy(search.weights, search.weights + order, weights);
 
-  Path paths[2][kSilkMaxNlsfSurvivors];
+  Path paths[2][kMaxSurvivors];
   Path* current = paths[0];
   Path* next = paths[1];
   current[0] = {};
@@ -98,7 +91,7 @@ void SilkEnc_NlsfMsvqEncode(int32_t* indices, float* nlsf, const SilkNlsfCodeboo
       }
     }
     const int candidates = survivors * size;
-    int order_of[kSilkMaxNlsfSurvivors];
+    int order_of[kMaxSurvivors];
     int kept = std::min(search.survivors, candidates);
     SilkSortDecreasing(scores, order_of, candidates, kept);
     const float limit = (1.0f + 0.1f * static_cast<float>(search.survivors)) * scores[0];
@@ -137,6 +130,23 @@ void SilkEnc_NlsfMsvqEncode(int32_t* indices, float* nlsf, const SilkNlsfCodeboo
   DecodePath(decoded, codebook, current[chosen]);
   std::copy(decoded, decoded + order, nlsf);
   std::copy(current[chosen].indices, current[chosen].indices + codebook.stages, indices);
+}
+
+}  // namespace
+
+void SilkFillFloatNlsfCodebook(SilkFloatNlsfCodebook* out, const SilkNlsfCodebook& codebook) {
+  std::memset(out, 0, sizeof(*out));
+  int row = 0;
+  for (int s = 0; s < codebook.stages; ++s) {
+    const SilkNlsfCodebook::Stage& stage = codebook.stage[s];
+    for (int v = 0; v < stage.size; ++v, ++row) {
+      for (int i = 0; i < codebook.order; ++i) {
+        out->vectors[row][i] =
+            static_cast<float>(stage.vectors_Q15[v * codebook.order + i]) / 32768.0f;
+      }
+      out->rates[row] = static_cast<float>(stage.rates_Q5[v]) / 32.0f;
+    }
+  }
 }
 
 void SilkEnc_ProcessNlsfs(SilkEncoderState* state, SilkFrameControl* control, float* nlsf) {

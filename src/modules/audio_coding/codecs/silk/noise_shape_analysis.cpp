@@ -12,11 +12,22 @@ namespace {
 constexpr float kSubframeSmoothing = 0.4f;
 constexpr float kCoefficientLimit = 3.999f;
 
+float TargetSnr(const SilkEncoderState& state) {
+  SilkSnrPoint below, above;
+  SilkEnc_TargetSnr(state, &below, &above);
+  const float position = static_cast<float>(state.target_rate - below.bit_rate) /
+                         static_cast<float>(above.bit_rate - below.bit_rate);
+  return 0.5f * (static_cast<float>(below.half_dB) +
+                 position * static_cast<float>(above.half_dB - below.half_dB));
+}
+
 // Sets quality, sparseness and offset type; returns the signal-to-noise ratio to aim at, in dB.
 float ChooseSnr(SilkEncoderState* state, SilkFrameControl* control, const float* residual) {
   const float activity = state->speech_activity;
-  control->current_snr_dB = state->coding_snr_dB - 0.05f * state->channel_buffer_ms;
-  if (activity > 0.5f) control->current_snr_dB -= state->fec_snr_compensation_dB;
+  control->current_snr_dB = TargetSnr(*state) - 0.05f * state->channel_buffer_ms;
+  if (activity > 0.5f && state->lbrr_enabled) {  // leaves room for the redundant copy
+    control->current_snr_dB -= 6.0f - 0.5f * static_cast<float>(state->lbrr_gain_increase);
+  }
   control->input_quality = 0.5f * (control->band_quality[0] + control->band_quality[1]);
   control->coding_quality = SilkSigmoid(0.25f * (control->current_snr_dB - 18.0f));
 
@@ -107,21 +118,18 @@ class ShapingPair {
 
 void Correlate(SilkWindowCorrelations& correlations, const SilkEncoderState& state, const float* x,
                float warping) {
-  SilkAnalysisWindows windows;
   const int slope = state.shaping_lookahead;
-  const int flat = state.subframe_length;
+  const int window = state.subframe_length + 2 * slope;
+  SilkAnalysisWindows windows;
   for (int k = 0; k < 4; ++k) {
-    const float* start = x - slope + k * state.subframe_length;
-    SilkSineWindow(windows[k], start, SineSlope::kRising, slope);
-    std::copy(start + slope, start + slope + flat, windows[k] + slope);
-    SilkSineWindow(windows[k] + slope + flat, start + slope + flat, SineSlope::kFalling, slope);
+    SilkAnalysisWindow(windows[k], x - slope + k * state.subframe_length, window, slope);
   }
   const int order = state.shaping_order;
   if (state.warping_Q16 > 0) {
-    SilkWarpedAutocorrelation(correlations, windows, warping, state.shaping_window, order);
+    SilkWarpedAutocorrelation(correlations, windows, warping, window, order);
   } else {
     for (int k = 0; k < 4; ++k) {
-      SilkAutocorrelation(correlations[k], windows[k], state.shaping_window, order + 1);
+      SilkAutocorrelation(correlations[k], windows[k], window, order + 1);
     }
   }
 }
@@ -152,10 +160,8 @@ void ShapeSpectrum(const SilkEncoderState& state, SilkFrameControl* control, con
     std::copy(synthesis, synthesis + order, analysis);
     SilkBandwidthExpand(analysis, order, analysis_chirp);
 
-    float synthesis_gain = 0.0f;
-    float analysis_gain = 0.0f;
-    SilkInversePredictionGain(&synthesis_gain, synthesis, order);
-    SilkInversePredictionGain(&analysis_gain, analysis, order);
+    const float synthesis_gain = SilkInversePredictionGain(synthesis, order);
+    const float analysis_gain = SilkInversePredictionGain(analysis, order);
     control->pre_gains[k] = 1.0f - 0.7f * (1.0f - synthesis_gain / analysis_gain);
 
     ShapingPair(synthesis, analysis, warping, order).MakeMonicAndLimit();

@@ -12,10 +12,9 @@ namespace OrvanRTC {
 namespace {
 
 // What both quantisers do around their sample loops.
-template <int kMaxFrame>
 class Frame {
  public:
-  Frame(const SilkNsqParameters& parameters, SilkNsqStateOf<kMaxFrame>* state)
+  Frame(const SilkNsqParameters& parameters, SilkNsqState* state)
       : parameters_(parameters), state_(state), lag_(state->previous_lag) {
     std::memset(ltp_Q16_, 0, sizeof(ltp_Q16_));
   }
@@ -104,18 +103,17 @@ class Frame {
 
  private:
   const SilkNsqParameters& parameters_;
-  SilkNsqStateOf<kMaxFrame>* const state_;
+  SilkNsqState* const state_;
   int lag_;
   int k_ = 0;
   int position_ = 0;  // of the subframe in the histories
-  int32_t ltp_Q16_[2 * kMaxFrame];
-  int32_t input_Q10_[kMaxFrame / 4];
+  int32_t ltp_Q16_[2 * kSilkMaxFrame];
+  int32_t input_Q10_[kSilkMaxSubframe];
 };
 
 // Decides each sample at once.
-template <int kMaxFrame>
 void QuantizeDirectly(const NsqSubframe& p, const NsqOutput& out, int32_t* seed,
-                      SilkNsqStateOf<kMaxFrame>* state) {
+                      SilkNsqState* state) {
   const int32_t half_lambda = p.lambda_Q10 >> 1;
   const int32_t round_below = -1536 - half_lambda;
   const int32_t minus_below = -512 - half_lambda + (SMULBB(p.offset_Q10, p.lambda_Q10) >> 10);
@@ -186,9 +184,7 @@ int DecisionDelay(const SilkNsqParameters& parameters, int previous_lag) {
   return delay;
 }
 
-template <int kMaxFrame>
-void StartPaths(const SilkNsqStateOf<kMaxFrame>& state, int32_t seed, int frame_length,
-                NsqPaths* paths) {
+void StartPaths(const SilkNsqState& state, int32_t seed, int frame_length, NsqPaths* paths) {
   *paths = {};
   for (int k = 0; k < kNsqPaths; ++k) {
     paths->seed[k] = paths->initial_seed[k] = (k + seed) & 3;
@@ -232,10 +228,9 @@ const NsqTable& Kernels() {
 
 }  // namespace
 
-template <int kMaxFrame>
 void SilkEnc_Nsq(const SilkNsqParameters& parameters, int32_t seed, const int16_t* input,
-                 SilkNsqStateOf<kMaxFrame>* state, int8_t* pulses) {
-  Frame<kMaxFrame> frame(parameters, state);
+                 SilkNsqState* state, int8_t* pulses) {
+  Frame frame(parameters, state);
   for (int k = 0; k < 4; ++k) {
     const int32_t adjustment_Q16 = frame.Begin(k, input);
     if (adjustment_Q16 != 65536) {
@@ -248,16 +243,14 @@ void SilkEnc_Nsq(const SilkNsqParameters& parameters, int32_t seed, const int16_
   frame.End();
 }
 
-template <int kMaxFrame>
 void SilkEnc_NsqDelayedDecision(const SilkNsqParameters& parameters, int32_t* seed,
-                                const int16_t* input, SilkNsqStateOf<kMaxFrame>* state,
-                                int8_t* pulses) {
+                                const int16_t* input, SilkNsqState* state, int8_t* pulses) {
   const int length = parameters.subframe_length;
   const int count = parameters.delayed_decision_states;
   const int delay = DecisionDelay(parameters, state->previous_lag);
   NsqPaths paths;
   StartPaths(*state, *seed, parameters.frame_length, &paths);
-  Frame<kMaxFrame> frame(parameters, state);
+  Frame frame(parameters, state);
 
   for (int k = 0; k < 4; ++k) {
     if (k == 2 && frame.Rewhitens(k)) {
@@ -281,14 +274,5 @@ void SilkEnc_NsqDelayedDecision(const SilkNsqParameters& parameters, int32_t* se
   for (int i = 0; i < 16; ++i) state->feedback_Q14[i] = paths.feedback_Q14[i][winner];
   frame.End();
 }
-
-#define SILK_NSQ(kMaxFrame)                                                                    \
-  template void SilkEnc_Nsq(const SilkNsqParameters&, int32_t, const int16_t*,                 \
-                            SilkNsqStateOf<kMaxFrame>*, int8_t*);                              \
-  template void SilkEnc_NsqDelayedDecision(const SilkNsqParameters&, int32_t*, const int16_t*, \
-                                           SilkNsqStateOf<kMaxFrame>*, int8_t*);
-SILK_NSQ(480)
-SILK_NSQ(640)
-#undef SILK_NSQ
 
 }  // namespace OrvanRTC

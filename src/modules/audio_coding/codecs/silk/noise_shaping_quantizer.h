@@ -9,19 +9,15 @@
 
 namespace OrvanRTC {
 
-// kMaxFrame is 480 (SILK) or 640 (the ZELK core).
-template <int kMaxFrame>
-struct SilkNsqStateOf {
-  int16_t output[2 * kMaxFrame];              // the previous frame, then the current one
-  int32_t shaping_Q10[2 * kMaxFrame];         // long-term shaping history
-  int32_t synthesis_Q14[32 + kMaxFrame / 4];  // the first 32 carry over
+struct SilkNsqState {
+  int16_t output[2 * kSilkMaxFrame];             // the previous frame, then the current one
+  int32_t shaping_Q10[2 * kSilkMaxFrame];        // long-term shaping history
+  int32_t synthesis_Q14[32 + kSilkMaxSubframe];  // the first 32 carry over
   int32_t feedback_Q14[16];
   int32_t lf_ar_Q12;
   int32_t previous_lag;
   int32_t previous_inverse_gain_Q16;
 };
-
-using SilkNsqState = SilkNsqStateOf<480>;
 
 // What one frame is quantised with. Coefficients beyond the orders in use are 0.
 struct SilkNsqParameters {
@@ -46,15 +42,12 @@ struct SilkNsqParameters {
   int32_t ltp_scale_Q14;
 };
 
-template <int kMaxFrame>
 void SilkEnc_Nsq(const SilkNsqParameters& parameters, int32_t seed, const int16_t* input,
-                 SilkNsqStateOf<kMaxFrame>* state, int8_t* pulses);
+                 SilkNsqState* state, int8_t* pulses);
 
 // *seed becomes the initial seed of the path that won; it is what the decoder needs.
-template <int kMaxFrame>
 void SilkEnc_NsqDelayedDecision(const SilkNsqParameters& parameters, int32_t* seed,
-                                const int16_t* input, SilkNsqStateOf<kMaxFrame>* state,
-                                int8_t* pulses);
+                                const int16_t* input, SilkNsqState* state, int8_t* pulses);
 
 }  // namespace OrvanRTC
 

@@ -2,8 +2,8 @@
 #include <algorithm>
 
 #include "modules/audio_coding/codecs/silk/constant_tables.h"
+#include "modules/audio_coding/codecs/silk/encoder_analysis.h"
 #include "modules/audio_coding/codecs/silk/float_routines.h"
-#include "modules/audio_coding/codecs/silk/silk_encoder_state.h"
 
 namespace OrvanRTC {
 namespace {
@@ -19,18 +19,9 @@ void ToFixed(Integer* out, const float* in, int count, float scale) {
 }  // namespace
 
 void SilkEnc_NsqWrapper(SilkEncoderState* state, SilkFrameControl* control,
-                        const float* prefiltered, int8_t* pulses, bool lbrr) {
+                        const float* prefiltered, bool lbrr) {
   SilkNsqParameters parameters = {};
-  parameters.frame_length = state->frame_length;
-  parameters.subframe_length = state->subframe_length;
-  parameters.lpc_order = state->lpc_order;
-  parameters.shaping_order = state->shaping_order;
-  parameters.warping_Q16 = state->warping_Q16;
-  parameters.delayed_decision_states = state->delayed_decision_states;
-  parameters.signal_type = control->signal_type;
-  parameters.offset_type = control->offset_type;
-  parameters.nlsf_interpolation = control->nlsf_interpolation;
-  std::copy_n(control->pitch_lags, 4, parameters.pitch_lags);
+  SilkEnc_DescribeFrame(*state, *control, &parameters);
   for (int half = 0; half < 2; ++half) {
     ToFixed(parameters.prediction_Q12[half], control->prediction[half], state->lpc_order, 4096.0f);
   }
@@ -52,6 +43,7 @@ void SilkEnc_NsqWrapper(SilkEncoderState* state, SilkFrameControl* control,
   int16_t input[kSilkMaxFrame];
   SilkFloatToInt16(input, prefiltered, state->frame_length);
   SilkNsqState* nsq = lbrr ? &state->lbrr_nsq : &state->nsq;
+  int8_t* pulses = lbrr ? state->lbrr_pulses : state->pulses;
   if (state->delayed_decision_states > 1 || state->warping_Q16 > 0) {
     SilkEnc_NsqDelayedDecision(parameters, &control->seed, input, nsq, pulses);
   } else {

@@ -4,44 +4,18 @@
 #include <cmath>
 #include <cstdint>
 
-#include "modules/audio_coding/codecs/silk/constant_tables.h"
 #include "modules/audio_coding/codecs/silk/float_routines.h"
+#include "modules/audio_coding/codecs/silk/pitch_search_range.h"
 #include "modules/audio_coding/codecs/silk/resampler.h"
 
 namespace OrvanRTC {
 namespace {
 
-constexpr int kSubframes = 4;
 constexpr int kMaxKhz = 24;
 constexpr float kSmallestEnergy = 1.1920929e-07f;
-
-// 40 ms and the lag range of 2 to 18 ms, at 4 and at 8 kHz.
-constexpr int kLength4 = 160;
-constexpr int kMinLag4 = 8;
-constexpr int kMaxLag4 = 72;
-constexpr int kLength8 = 320;
-constexpr int kMinLag8 = 16;
-constexpr int kMaxLag8 = 144;
-// Lags around the candidates reach a little beyond the range itself.
-constexpr int kLagSlots8 = 149;
-
-constexpr int kMaxCandidates = 8;
 constexpr float kShortLagBias = 0.8f;
 constexpr float kPreviousLagBias = 0.8f;
 constexpr float kFlatContourBias = 0.05f;
-
-// Third stage: how far the contours of each complexity reach from the lag, and which are searched.
-constexpr int kLagsAround = 5;
-constexpr int kMaxLagSpan = 22;
-struct LagSpan {
-  int low, high;
-};
-constexpr LagSpan kLagSpans[3][kSubframes] = {{{-2, 6}, {-1, 5}, {-1, 5}, {-2, 7}},
-                                              {{-4, 8}, {-1, 6}, {-1, 6}, {-4, 9}},
-                                              {{-9, 12}, {-3, 7}, {-2, 7}, {-7, 13}}};
-constexpr int kFlatContour = 17;
-constexpr int kFirstContour[3] = {9, 5, 0};
-constexpr int kEndContour[3] = {25, 29, kSilkContours};
 
 class AllPass {
  public:
@@ -77,34 +51,34 @@ void Halve(float* out, const float* in, int out_length, bool sharp) {
 
 void BringTo8Khz(float* out, const float* signal, int fs_kHz, bool sharp) {
   if (fs_kHz == 8) {
-    std::copy(signal, signal + kLength8, out);
+    std::copy(signal, signal + kPitchLength8, out);
   } else if (fs_kHz == 16) {
-    Halve(out, signal, kLength8, sharp);
+    Halve(out, signal, kPitchLength8, sharp);
   } else {
     int16_t in16[40 * kMaxKhz];
-    int16_t out16[kLength8];
+    int16_t out16[kPitchLength8];
     SilkFloatToInt16(in16, signal, 40 * fs_kHz);
     if (fs_kHz == 12) {
       SilkDownsample12To8(out16, in16, 40 * fs_kHz);
     } else {
       SilkDownsample24To8(out16, in16, 40 * fs_kHz);
     }
-    SilkInt16ToFloat(out, out16, kLength8);
+    SilkInt16ToFloat(out, out16, kPitchLength8);
   }
 }
 
 // The 4 kHz search. Writes the lags worth a closer look, at 8 kHz; returns their number.
-int FindCandidates(int lags8[kMaxCandidates], const float* signal8, float threshold,
+int FindCandidates(int lags8[kMaxPitchCandidates], const float* signal8, float threshold,
                    int complexity) {
-  float signal[kLength4];
-  Halve(signal, signal8, kLength4, complexity == 2);
-  for (int i = kLength4 - 1; i > 0; --i) signal[i] += signal[i - 1];
+  float signal[kPitchLength4];
+  Halve(signal, signal8, kPitchLength4, complexity == 2);
+  for (int i = kPitchLength4 - 1; i > 0; --i) signal[i] += signal[i - 1];
 
   constexpr int kBlock = 40;
   constexpr int kLags = kMaxLag4 - kMinLag4 + 1;
-  const float* target = signal + kLength4 / 2;
+  const float* target = signal + kPitchLength4 / 2;
   float correlation[kLags] = {};
-  for (const float* block = target; block < signal + kLength4; block += kBlock) {
+  for (const float* block = target; block < signal + kPitchLength4; block += kBlock) {
     const float* basis = block - kMinLag4;
     double normaliser = SilkEnergy(basis, kBlock) + 160000.0;
     for (int i = 0; i < kLags; ++i) {
@@ -119,11 +93,11 @@ int FindCandidates(int lags8[kMaxCandidates], const float* signal8, float thresh
     correlation[i] *= 1.0f - static_cast<float>(i + kMinLag4) / 4096.0f;
   }
 
-  int order[kMaxCandidates];
+  int order[kMaxPitchCandidates];
   const int kept = 4 + 2 * complexity;
   SilkSortDecreasing(correlation, order, kLags, kept);
   const double largest = correlation[0];
-  if (largest * largest < (1000.0 + SilkEnergy(target, kLength4 / 2)) / 16.0) return 0;
+  if (largest * largest < (1000.0 + SilkEnergy(target, kPitchLength4 / 2)) / 16.0) return 0;
 
   int count = 0;
   while (count < kept && correlation[count] > threshold * correlation[0]) {
@@ -142,24 +116,13 @@ struct OpenLoopLag {
 
 class LagSearch8Khz {
  public:
-  LagSearch8Khz(const float* signal, const int* candidates, int count) {
-    int near[kLagSlots8] = {};
-    for (int i = 0; i < count; ++i) near[candidates[i]] = 1;
-    for (int i = kMaxLag8 + 3; i >= kMinLag8; --i) near[i] += near[i - 1] + near[i - 2];
-    for (int lag = kMinLag8; lag <= kMaxLag8; ++lag) {
-      if (near[lag + 1] > 0) searched_[searched_count_++] = lag;
-    }
-    // The contours bend a searched lag, so the correlations reach further than the search.
-    for (int i = kMaxLag8 + 3; i >= kMinLag8; --i) {
-      near[i] += near[i - 1] + near[i - 2] + near[i - 3];
-    }
+  LagSearch8Khz(const float* signal, const int* candidates, int count) : lags_(candidates, count) {
     constexpr int kSubframe = 40;
-    for (int k = 0; k < kSubframes; ++k) {
-      const float* target = signal + kLength8 / 2 + k * kSubframe;
+    for (int k = 0; k < kPitchSubframes; ++k) {
+      const float* target = signal + kPitchLength8 / 2 + k * kSubframe;
       const double target_energy = SilkEnergy(target, kSubframe);
-      for (int i = kMinLag8; i <= kMaxLag8 + 3; ++i) {
-        if (near[i] <= 0) continue;
-        const int lag = i - 2;
+      for (int lag = 0; lag <= kMaxLag8 + 1; ++lag) {
+        if (!lags_.correlated[lag]) continue;
         const double cross = SilkInnerProduct(target - lag, target, kSubframe);
         if (cross <= 0.0) continue;
         const double energy = SilkEnergy(target - lag, kSubframe);
@@ -175,13 +138,13 @@ class LagSearch8Khz {
     const float previous_log = previous_lag > 0 ? std::log2(static_cast<float>(previous_lag)) : 0;
     OpenLoopLag found;
     float best_biased = -1000.0f;
-    for (int i = 0; i < searched_count_; ++i) {
-      const int lag = searched_[i];
+    for (int lag = kMinLag8; lag <= kMaxLag8; ++lag) {
+      if (!lags_.searched[lag]) continue;
       int contour = 0;
       float correlation = -1000.0f;
       for (int j = 0; j < contours; ++j) {
         float sum = 0.0f;
-        for (int k = 0; k < kSubframes; ++k) {
+        for (int k = 0; k < kPitchSubframes; ++k) {
           sum += correlation_[k][lag + kSilkContourTable8kHz[k][j]];
         }
         if (sum > correlation) {
@@ -205,9 +168,8 @@ class LagSearch8Khz {
   }
 
  private:
-  int searched_[kMaxLag8 - kMinLag8 + 1];
-  int searched_count_ = 0;
-  float correlation_[kSubframes][kLagSlots8] = {};
+  PitchLags8Khz lags_;
+  float correlation_[kPitchSubframes][kMaxLag8 + 3] = {};
 };
 
 // The search at the internal rate, within two samples of `lag`.
@@ -219,10 +181,10 @@ void RefineLag(const float* signal, int fs_kHz, int complexity, int lag, int32_t
   const int start = std::max(lag - 2, min_lag);
   const int end = std::min(lag + 2, max_lag);
 
-  double cross[kSubframes][kMaxLagSpan];
-  double energy[kSubframes][kMaxLagSpan];
-  for (int k = 0; k < kSubframes; ++k) {
-    const LagSpan span = kLagSpans[complexity][k];
+  double cross[kPitchSubframes][kMaxPitchLagSpan];
+  double energy[kPitchSubframes][kMaxPitchLagSpan];
+  for (int k = 0; k < kPitchSubframes; ++k) {
+    const PitchLagSpan span = kPitchLagSpans[complexity][k];
     const float* target = signal + 20 * fs_kHz + k * subframe;
     const float* basis = target - start - span.low;
     for (int i = 0; i <= span.high - span.low; ++i) {
@@ -244,8 +206,8 @@ void RefineLag(const float* signal, int fs_kHz, int complexity, int lag, int32_t
     for (int j = kFirstContour[complexity]; j < kEndContour[complexity]; ++j) {
       double cross_sum = 0.0;
       double energy_sum = kSmallestEnergy;
-      for (int k = 0; k < kSubframes; ++k) {
-        const int i = kSilkContourTable[k][j] - kLagSpans[complexity][k].low + d - start;
+      for (int k = 0; k < kPitchSubframes; ++k) {
+        const int i = kSilkContourTable[k][j] - kPitchLagSpans[complexity][k].low + d - start;
         cross_sum += cross[k][i];
         energy_sum += energy[k][i];
       }
@@ -263,50 +225,25 @@ void RefineLag(const float* signal, int fs_kHz, int complexity, int lag, int32_t
   }
 }
 
-int LagAt8Khz(int lag, int fs_kHz) {
-  switch (fs_kHz) {
-    case 12:
-      return lag * 2 / 3;
-    case 16:
-      return lag / 2;
-    case 24:
-      return lag / 3;
-    default:
-      return lag;
-  }
-}
-
-int LagFrom8Khz(int lag, int fs_kHz) {
-  switch (fs_kHz) {
-    case 12:
-      return (3 * lag + 1) >> 1;
-    case 16:
-      return 2 * lag;
-    default:
-      return 3 * lag;
-  }
-}
-
 }  // namespace
 
 int SilkEnc_PitchAnalysis(const float* signal, int32_t lags[4], int32_t* lag_index,
                           int32_t* contour_index, float* ltp_correlation, int previous_lag,
                           float first_threshold, float second_threshold, int fs_kHz,
                           int complexity) {
-  float signal8[kLength8];
+  float signal8[kPitchLength8];
   BringTo8Khz(signal8, signal, fs_kHz, complexity == 2);
 
   OpenLoopLag found;
-  int candidates[kMaxCandidates];
+  int candidates[kMaxPitchCandidates];
   const int count = FindCandidates(candidates, signal8, first_threshold, complexity);
   if (count > 0) {
     const int contours = fs_kHz == 8 && complexity > 0 ? kSilkContours8kHz : 3;
-    found =
-        LagSearch8Khz(signal8, candidates, count)
-            .Find(contours, LagAt8Khz(previous_lag, fs_kHz), *ltp_correlation, second_threshold);
+    found = LagSearch8Khz(signal8, candidates, count)
+                .Find(contours, previous_lag * 8 / fs_kHz, *ltp_correlation, second_threshold);
   }
   if (found.lag < 0) {
-    std::fill(lags, lags + kSubframes, 0);
+    std::fill(lags, lags + kPitchSubframes, 0);
     *lag_index = 0;
     *contour_index = 0;
     *ltp_correlation = 0.0f;
@@ -315,17 +252,18 @@ int SilkEnc_PitchAnalysis(const float* signal, int32_t lags[4], int32_t* lag_ind
 
   *ltp_correlation = std::sqrt(found.correlation / 4.0f);
   if (fs_kHz == 8) {
-    for (int k = 0; k < kSubframes; ++k) {
+    for (int k = 0; k < kPitchSubframes; ++k) {
       lags[k] = found.lag + kSilkContourTable8kHz[k][found.contour];
     }
     *lag_index = found.lag - 2 * fs_kHz;
     *contour_index = found.contour;
     return 0;
   }
-  const int lag = std::clamp(LagFrom8Khz(found.lag, fs_kHz), 2 * fs_kHz, 18 * fs_kHz);
+  const int lag = std::clamp((found.lag * fs_kHz + 4) / 8, 2 * fs_kHz, 18 * fs_kHz);
   int32_t refined = 0;
   RefineLag(signal, fs_kHz, complexity, lag, &refined, contour_index);
-  for (int k = 0; k < kSubframes; ++k) lags[k] = refined + kSilkContourTable[k][*contour_index];
+  for (int k = 0; k < kPitchSubframes; ++k)
+    lags[k] = refined + kSilkContourTable[k][*contour_index];
   *lag_index = refined - 2 * fs_kHz;
   return 0;
 }

@@ -15,6 +15,11 @@ namespace {
 // A subframe and the history that a short-term predictor needs.
 constexpr int kMaxBlock = kSilkMaxSubframe + kSilkMaxOrder;
 
+// What a bit for the long-term predictor costs.
+float LtpRateWeight(int fs_kHz) {
+  return fs_kHz == 8 ? 0.03f : fs_kHz == 12 ? 0.025f : fs_kHz == 16 ? 0.02f : 0.016f;
+}
+
 // out = (x minus its long-term prediction) * scale, for `length` samples from x on.
 void PredictLongTerm(float* out, const float* x, const float taps[5], int lag, float scale,
                      int length) {
@@ -43,8 +48,6 @@ void FindResidualEnergies(const SilkEncoderState& state, SilkFrameControl* contr
   }
 }
 
-}  // namespace
-
 void SilkEnc_LtpScaleControl(SilkEncoderState* state, SilkFrameControl* control) {
   SilkPredictionState& prediction = state->prediction;
   const float gain = control->ltp_coding_gain;
@@ -67,8 +70,9 @@ void SilkEnc_LtpScaleControl(SilkEncoderState* state, SilkFrameControl* control)
       control->ltp_scale_index = 1;
     }
   }
-  control->ltp_scale = static_cast<float>(kSilkLtpScales_Q14[control->ltp_scale_index]) / 16384.0f;
 }
+
+}  // namespace
 
 void SilkEnc_FindPredCoefs(SilkEncoderState* state, SilkFrameControl* control,
                            const float* residual) {
@@ -85,12 +89,13 @@ void SilkEnc_FindPredCoefs(SilkEncoderState* state, SilkFrameControl* control,
   float blocks[4 * kMaxBlock];
   if (control->signal_type == kSilkVoiced) {
     SilkLtpWeights ltp_weights;
+    const float rate_weight = LtpRateWeight(state->fs_kHz);
     SilkEnc_FindLtp(control->ltp, ltp_weights, &control->ltp_coding_gain, residual,
                     control->pitch_lags, weights, state->subframe_length);
-    SILK_TRAINING_REPORT(OnLtp({control->ltp, ltp_weights, state->ltp_rate_weight, residual,
+    SILK_TRAINING_REPORT(OnLtp({control->ltp, ltp_weights, rate_weight, residual,
                                 control->pitch_lags, state->subframe_length}));
     SilkEnc_QuantizeLtpGains(*state->tables, control->ltp, control->ltp_indices,
-                             &control->periodicity_index, ltp_weights, state->ltp_rate_weight,
+                             &control->periodicity_index, ltp_weights, rate_weight,
                              state->low_complexity_ltp != 0);
     SILK_TRAINING_REPORT(OnQuantizedLtp(control->ltp));
     SilkEnc_LtpScaleControl(state, control);

@@ -10,8 +10,8 @@ void SilkWarpedAutocorrelation(SilkWindowCorrelations& r, const SilkAnalysisWind
   constexpr int kLanes = kSilkAnalysisWindows;
   const double lambda = warping;
   // Each section waits for the one before it, so the four windows run side by side.
-  double state[kSilkMaxAnalysisOrder + 1][kLanes] = {};
-  double sums[kSilkMaxAnalysisOrder + 1][kLanes] = {};
+  double state[kSilkMaxOrder + 1][kLanes] = {};
+  double sums[kSilkMaxOrder + 1][kLanes] = {};
   for (int i = 0; i < n; ++i) {
     double input[kLanes];
     double carried[kLanes];
@@ -58,16 +58,13 @@ float SilkLevinsonDurbin(float* a, const float* r, int order) {
   return energy;
 }
 
-int SilkInversePredictionGain(float* gain, const float* a, int order) {
-  double current[kSilkMaxAnalysisOrder];
+float SilkInversePredictionGain(const float* a, int order) {
+  double current[kSilkMaxOrder];
   std::copy(a, a + order, current);
   double product = 1.0;
   for (int k = order - 1; k >= 0; --k) {
     const double rc = -current[k];
-    if (!(std::abs(rc) <= 0.9999)) {
-      *gain = static_cast<float>(product);
-      return 1;
-    }
+    if (!(std::abs(rc) <= 0.9999)) break;  // also for NaN
     const double remaining = 1.0 - rc * rc;
     product *= remaining;
     for (int i = 0, j = k - 1; i <= j; ++i, --j) {
@@ -77,8 +74,7 @@ int SilkInversePredictionGain(float* gain, const float* a, int order) {
       current[j] = (high - low * rc) / remaining;
     }
   }
-  *gain = static_cast<float>(product);
-  return 0;
+  return static_cast<float>(product);
 }
 
 void SilkWarpedAnalysisFilter(float* state, float* out, const float* a, const float* x,

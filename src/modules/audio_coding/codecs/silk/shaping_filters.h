@@ -2,16 +2,16 @@
 #ifndef MODULES_AUDIO_CODING_CODECS_SILK_SHAPING_FILTERS_H_
 #define MODULES_AUDIO_CODING_CODECS_SILK_SHAPING_FILTERS_H_
 
-#include "modules/audio_coding/codecs/silk/float_routines.h"
+#include "modules/audio_coding/codecs/silk/tables.h"
 
 namespace OrvanRTC {
 
 constexpr int kSilkAnalysisWindows = 4;
-constexpr int kSilkMaxWindowLength = 15 * 24;
+constexpr int kSilkMaxWindowLength = 3 * kSilkMaxSubframe;
 
 // The windows of a frame's four subframes.
 using SilkAnalysisWindows = float[kSilkAnalysisWindows][kSilkMaxWindowLength];
-using SilkWindowCorrelations = float[kSilkAnalysisWindows][kSilkMaxAnalysisOrder + 1];
+using SilkWindowCorrelations = float[kSilkAnalysisWindows][kSilkMaxOrder + 1];
 
 // The autocorrelations, lags 0 to `order` (even), of n samples of each window after an all-pass
 // chain with coefficient `warping` in place of unit delays.
@@ -21,8 +21,8 @@ void SilkWarpedAutocorrelation(SilkWindowCorrelations& r, const SilkAnalysisWind
 // Returns the residual energy.
 float SilkLevinsonDurbin(float* a, const float* r, int order);
 
-// Returns 1 for an unstable filter (`gain` then holds the product so far), else 0.
-int SilkInversePredictionGain(float* gain, const float* a, int order);
+// For an unstable filter the product of the stages up to the one that shows it.
+float SilkInversePredictionGain(const float* a, int order);
 
 // out = x minus its prediction from the warped delay line `state` (order + 1 values, kept).
 void SilkWarpedAnalysisFilter(float* state, float* out, const float* a, const float* x,

@@ -7,6 +7,8 @@
 
 namespace OrvanRTC {
 
+inline constexpr int kSilkMaxFrame = 480;     // 20 ms at 24 kHz
+inline constexpr int kSilkMaxSubframe = 120;  // 5 ms
 inline constexpr int kSilkMaxOrder = 16;
 inline constexpr int kSilkMaxNlsfStages = 10;
 inline constexpr int kSilkMaxNlsfVectors = 216;

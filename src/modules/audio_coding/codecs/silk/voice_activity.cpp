@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "modules/audio_coding/codecs/silk/integer_routines.h"
+#include "modules/audio_coding/codecs/silk/tables.h"
 
 namespace OrvanRTC {
 namespace {
 
-constexpr int kMaxFrame = 640;
 constexpr int kBands = 4;
 constexpr int32_t kNoiseBias = 50;
 constexpr int32_t kFastStartFrames = 1000;
@@ -103,8 +103,8 @@ void SilkVadInit(SilkVadState* state) {
 }
 
 void SilkVad(SilkVadState* state, const int16_t* input, int frame_length, SilkVadResult* result) {
-  int16_t low[kMaxFrame / 2];
-  int16_t high[kMaxFrame / 2];
+  int16_t low[kSilkMaxFrame / 2];
+  int16_t high[kSilkMaxFrame / 2];
   int32_t energies[kBands];
   const int16_t* in = input;
   int length = frame_length;

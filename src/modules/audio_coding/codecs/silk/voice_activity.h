@@ -25,7 +25,7 @@ struct SilkVadResult {
 };
 
 void SilkVadInit(SilkVadState* state);
-// frame_length is a multiple of 32, at most 640.
+// Takes 20 ms at 8 to 24 kHz.
 void SilkVad(SilkVadState* state, const int16_t* input, int frame_length, SilkVadResult* result);
 
 }  // namespace OrvanRTC

@@ -1,6 +1,9 @@
 // The stages of a frame's analysis in the core encoder, in the order in which they run. `x` is the
 // frame being coded inside the analysis buffer: one frame of history before it, 5 ms of look-ahead
 // behind.
+//
+// Every stage does in integers what its SILK counterpart of the same name does in floating point.
+// Formulas stand above their integer form in plain numbers (dB, shares of 1).
 #ifndef MODULES_AUDIO_CODING_CODECS_ZELK_CORE_ANALYSIS_H_
 #define MODULES_AUDIO_CODING_CODECS_ZELK_CORE_ANALYSIS_H_
 
@@ -9,7 +12,7 @@
 namespace OrvanRTC {
 
 // The previous frame, the current one and the pitch look-ahead of 2 ms.
-inline constexpr int kZelkMaxPitchBuffer = 42 * 32;
+inline constexpr int kZelkMaxPitchBuffer = 42 * 24;
 
 // Speech activity, band qualities and tilt of the input (input_analysis.cpp).
 void ZelkEnc_Vad(ZelkCoreEncoderState* state, ZelkFrameControl* control, const int16_t* input);
@@ -35,7 +38,6 @@ void ZelkEnc_Prefilter(ZelkCoreEncoderState* state, const ZelkFrameControl& cont
 // the frame itself, behind one frame of history.
 void ZelkEnc_FindPredCoefs(ZelkCoreEncoderState* state, ZelkFrameControl* control,
                            const int16_t* residual);
-void ZelkEnc_LtpScaleControl(ZelkCoreEncoderState* state, ZelkFrameControl* control);
 
 // Quantises the NLSFs and derives both sets of prediction coefficients (nlsf_quantizer.cpp).
 void ZelkEnc_ProcessNlsfs(ZelkCoreEncoderState* state, ZelkFrameControl* control,
@@ -45,9 +47,9 @@ void ZelkEnc_ProcessNlsfs(ZelkCoreEncoderState* state, ZelkFrameControl* control
 void ZelkEnc_ProcessGains(ZelkCoreEncoderState* state, ZelkFrameControl* control);
 
 // Quantises x itself, and shapes the noise by filtering its own coding error
-// (error_feedback_quantizer.cpp). The reconstructed frame is left in state->output.
-void ZelkEnc_NsqErrorFeedback(const ZelkFrameControl& control, ZelkNsqState* state,
-                              const int16_t* x, int8_t* pulses);
+// (error_feedback_quantizer.cpp).
+void ZelkEnc_NsqErrorFeedback(const ZelkFrameControl& control, const int16_t* x,
+                              ZelkCoreEncoderState* state);
 
 }  // namespace OrvanRTC
 

@@ -5,27 +5,17 @@
 
 #include <cstdint>
 
-#include "modules/audio_coding/codecs/silk/frame_writer.h"
-#include "modules/audio_coding/codecs/silk/noise_shaping_quantizer.h"
-#include "modules/audio_coding/codecs/silk/range_coder.h"
-#include "modules/audio_coding/codecs/silk/resampler.h"
-#include "modules/audio_coding/codecs/silk/silk_encoder_state.h"
-#include "modules/audio_coding/codecs/silk/transition_filter.h"
-#include "modules/audio_coding/codecs/silk/voice_activity.h"
+#include "modules/audio_coding/codecs/silk/encoder_base.h"
 
 namespace OrvanRTC {
 
-inline constexpr int kZelkMaxFrame = 640;
-inline constexpr int kZelkMaxSubframe = kZelkMaxFrame / 4;
-
-// One state serves all three quantisers; the fields here are the error-feedback quantiser's own.
-struct ZelkNsqState : SilkNsqStateOf<kZelkMaxFrame> {
-  int32_t error_filter_Q14[kSilkMaxOrder + 1];  // the last coding error, then the warped sections
+// What the error-feedback quantiser remembers besides the state that all quantisers share.
+struct ZelkErrorFeedbackState {
+  int32_t filter_Q14[kSilkMaxOrder + 1];  // the last coding error, then the warped sections
   int32_t lf_ma_Q12;
 };
 
 struct ZelkNoiseShapingState {
-  int32_t last_gain_index;
   int32_t harmonic_boost_Q16;
   int32_t harmonic_gain_Q16;
   int32_t tilt_Q16;
@@ -47,79 +37,17 @@ struct ZelkPredictionState {
   int32_t high_passed_ltp_coding_gain_Q7;
 };
 
-// The base holds the packet's context: tables, NLSF codebooks, fs_kHz, frame_length,
-// frames_in_packet, previous_type_offset and vad_flag.
-struct ZelkCoreEncoderState : SilkPacketContext {
-  // Input
-  int16_t input[kZelkMaxFrame];
-  int32_t input_fill;
-  SilkResamplerState resampler;
-  int16_t analysis[2 * kZelkMaxFrame + kZelkMaxSubframe];  // previous frame, current, look-ahead
-
-  // Settings in use
-  int32_t api_Hz;
-  int32_t previous_api_Hz;
-  int32_t max_internal_kHz;
-  int32_t subframe_length;
-  int32_t packet_ms;
-  int32_t target_rate;
-  int32_t loss_percent;
-  int32_t complexity;
-  int32_t pitch_threshold_Q16;
-  int32_t whitening_order;
-  int32_t shaping_order;
-  int32_t shaping_lookahead;
-  int32_t delayed_decision_states;
-  int32_t interpolate_nlsf;
-  int32_t low_complexity_ltp;
-  int32_t nlsf_survivors;
-  int32_t warping_Q16;
-  int32_t lpc_order;
-  int32_t inband_fec;
-  int32_t lbrr_enabled;
-  int32_t lbrr_gain_increase;
-  int32_t lbrr_pulse_threshold;
-  int32_t fec_snr_compensation_Q8;
-  int32_t dtx;
-  int32_t ltp_rate_weight_Q8;
-  int32_t coding_snr_Q7;
-  int32_t rate_threshold_up;
-  int32_t rate_threshold_down;
-  int32_t rate_difference;
-
-  // Packet
-  SilkRangeCoder range_coder;
-  SilkRangeCoder lbrr_range_coder;
-  int32_t packet_bytes;
-  SilkLbrrSlot lbrr_ring[2];
-  int32_t oldest_lbrr_slot;
-  int32_t lbrr_last_gain_index;
-
-  // From frame to frame
-  int32_t frame_counter;
-  int32_t previous_signal_type;
-  int32_t previous_lag;
-  int32_t first_frame_after_reset;
-  int32_t settings_applied;
-  ZelkNsqState nsq;
-  ZelkNsqState lbrr_nsq;
+struct ZelkCoreEncoderState : SilkEncoderBase {
+  int16_t analysis[2 * kSilkMaxFrame + kSilkMaxSubframe];  // previous frame, current, look-ahead
+  ZelkErrorFeedbackState error_feedback;
   ZelkNoiseShapingState noise_shaping;
   ZelkPrefilterState prefilter;
   ZelkPredictionState prediction;
-  SilkVadState vad;
-  int32_t high_pass_filter[2];
   int32_t high_pass_smoother1_Q15;  // log2 Hz
   int32_t high_pass_smoother2_Q15;
-  SilkTransitionState transition;
-  int32_t speech_activity_Q8;  // 0 to 255
   int32_t ltp_correlation_Q15;
   int32_t average_gain_Q16;
-  int32_t no_speech_frames;
-  int32_t in_dtx;
   int32_t channel_buffer_ms;  // 0 to 100
-  SilkSuperWidebandDetector detector;
-  int8_t pulses[kZelkMaxFrame];
-  int8_t lbrr_pulses[kZelkMaxFrame];
 
   // RMS of the excitation in each subframe of the last frame, Q15; the high band is measured
   // against it.

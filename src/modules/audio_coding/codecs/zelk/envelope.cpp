@@ -5,7 +5,6 @@
 #include "modules/audio_coding/codecs/silk/fixed_point.h"
 #include "modules/audio_coding/codecs/zelk/filter_bank.h"
 #include "modules/audio_coding/codecs/zelk/linear_prediction.h"
-#include "modules/audio_coding/codecs/zelk/nlsf_quantizer.h"
 
 namespace OrvanRTC {
 namespace {

@@ -13,10 +13,13 @@ namespace {
 
 class Quantizer {
  public:
-  Quantizer(const ZelkFrameControl& control, ZelkNsqState* state)
-      : control_(control), p_(control.nsq), state_(state), seed_(control.seed) {
-    lag_ = state->previous_lag;
-  }
+  Quantizer(const ZelkFrameControl& control, SilkNsqState* state, ZelkErrorFeedbackState* error)
+      : control_(control),
+        p_(control.nsq),
+        state_(state),
+        error_(error),
+        seed_(control.seed),
+        lag_(state->previous_lag) {}
 
   void Subframe(int k, const int16_t* x, int8_t* pulses) {
     const bool interpolated = p_.nlsf_interpolation != 4;
@@ -38,9 +41,9 @@ class Quantizer {
       Scale(state_->shaping_Q10 + position - p_.frame_length, p_.frame_length);
       if (voiced && !rewhiten) Scale(ltp_Q16_ + position - lag_ - 2, lag_ + 2);
       Scale(&state_->lf_ar_Q12, 1);
-      Scale(&state_->lf_ma_Q12, 1);
+      Scale(&error_->lf_ma_Q12, 1);
       Scale(state_->synthesis_Q14, 32);
-      Scale(state_->error_filter_Q14, kSilkMaxOrder + 1);
+      Scale(error_->filter_Q14, kSilkMaxOrder + 1);
       state_->previous_inverse_gain_Q16 = inverse_gain_Q16_;
     }
     QuantizeSamples(k, position, lpc_Q12, x, pulses);
@@ -66,9 +69,9 @@ class Quantizer {
     const int32_t lf_Q14 = p_.lf_shaping_Q14[k];
     int32_t* const shaping_Q10 = state_->shaping_Q10 + position;
     int32_t* const ltp_Q16 = ltp_Q16_ + position;
-    int32_t* const error_Q14 = state_->error_filter_Q14;
+    int32_t* const error_Q14 = error_->filter_Q14;
     int32_t ar_Q12 = state_->lf_ar_Q12;
-    int32_t ma_Q12 = state_->lf_ma_Q12;
+    int32_t ma_Q12 = error_->lf_ma_Q12;
 
     for (int i = 0; i < p_.subframe_length; ++i) {
       seed_ = RAND(seed_);
@@ -125,32 +128,34 @@ class Quantizer {
       seed_ += pulse;
     }
     state_->lf_ar_Q12 = ar_Q12;
-    state_->lf_ma_Q12 = ma_Q12;
+    error_->lf_ma_Q12 = ma_Q12;
   }
 
   const ZelkFrameControl& control_;
   const SilkNsqParameters& p_;
-  ZelkNsqState* const state_;
+  SilkNsqState* const state_;
+  ZelkErrorFeedbackState* const error_;
   int32_t seed_;
   int lag_;
   int32_t inverse_gain_Q16_ = 0;
   int32_t factor_Q16_ = 0;
-  int32_t ltp_Q16_[2 * kZelkMaxFrame] = {};
+  int32_t ltp_Q16_[2 * kSilkMaxFrame] = {};
 };
 
 }  // namespace
 
-void ZelkEnc_NsqErrorFeedback(const ZelkFrameControl& control, ZelkNsqState* state,
-                              const int16_t* x, int8_t* pulses) {
-  const int subframe = control.nsq.subframe_length;
-  const int frame = control.nsq.frame_length;
-  Quantizer quantizer(control, state);
+void ZelkEnc_NsqErrorFeedback(const ZelkFrameControl& control, const int16_t* x,
+                              ZelkCoreEncoderState* state) {
+  const int subframe = state->subframe_length;
+  const int frame = state->frame_length;
+  SilkNsqState& nsq = state->nsq;
+  Quantizer quantizer(control, &nsq, &state->error_feedback);
   for (int k = 0; k < 4; ++k) {
-    quantizer.Subframe(k, x + k * subframe, pulses + k * subframe);
+    quantizer.Subframe(k, x + k * subframe, state->pulses + k * subframe);
   }
-  state->previous_lag = control.nsq.pitch_lags[3];
-  std::copy_n(state->output + frame, frame, state->output);
-  std::copy_n(state->shaping_Q10 + frame, frame, state->shaping_Q10);
+  nsq.previous_lag = control.pitch_lags[3];
+  std::copy_n(nsq.output + frame, frame, nsq.output);
+  std::copy_n(nsq.shaping_Q10 + frame, frame, nsq.shaping_Q10);
 }
 
 }  // namespace OrvanRTC

@@ -1,3 +1,4 @@
+// Fits the gains to the energy that the predictors leave, and weighs rate against distortion.
 #include <algorithm>
 
 #include "modules/audio_coding/codecs/silk/constant_tables.h"
@@ -31,9 +32,11 @@ void ZelkEnc_ProcessGains(ZelkCoreEncoderState* state, ZelkFrameControl* control
   SilkNsqParameters& nsq = control->nsq;
   const bool voiced = control->signal_type == kSilkVoiced;
   if (voiced) {
+    // 1 - sigmoid((coding gain - 12) / 4) / 2
     const int32_t cut = -SigmoidQ15(RSHIFT_ROUND(control->ltp_coding_gain_Q7 - 1536, 4));
     for (int32_t& gain_Q16 : nsq.gains_Q16) gain_Q16 = SMLAWB(gain_Q16, gain_Q16, cut);
   }
+  // Where prediction fails, the pulses must reach further: 2^(0.33 (21 - SNR)) per sample.
   const int32_t share_Q16 =
       Log2Lin(SMULWB(8960 - control->current_snr_Q7, 21627)) / state->subframe_length;
   for (int k = 0; k < 4; ++k) {
@@ -41,13 +44,14 @@ void ZelkEnc_ProcessGains(ZelkCoreEncoderState* state, ZelkFrameControl* control
     nsq.gains_Q16[k] =
         AddEnergy(nsq.gains_Q16[k], RoundToInteger(energy, control->residual_energy_q[k]));
   }
-  SilkEnc_QuantizeGains(control->gain_indices, nsq.gains_Q16, &state->noise_shaping.last_gain_index,
+  SilkEnc_QuantizeGains(control->gain_indices, nsq.gains_Q16, &state->last_gain_index,
                         state->frames_in_packet > 0);
 
   if (voiced) {
     control->offset_type =
         control->ltp_coding_gain_Q7 + (control->input_tilt_Q15 >> 8) > 128 ? 0 : 1;
   }
+  // 1.2 - 0.05 paths - 0.3 activity - 0.2 input quality - 0.1 coding quality + 1.5 offset
   nsq.lambda_Q10 =
       1229 - 50 * state->delayed_decision_states + SMULWB(-78642, state->speech_activity_Q8) +
       SMULWB(-818, control->input_quality_Q14) + SMULWB(-409, control->coding_quality_Q14) +

@@ -34,13 +34,13 @@ int64_t Predict(const int16_t* a_Q12, const int16_t* x) {
 // How much louder the residual of a subframe is than the core's excitation.
 int32_t MeasureGain_Q25(const int16_t* residual, int length, int32_t excitation_level_Q15) {
   const int64_t energy = InnerProduct64(residual, residual, length);
-  const int64_t mean_Q12 = energy * Inverse32VarQ(length, 12) + 41;
+  const int64_t mean_Q12 = energy * Inverse32VarQ(length, 12) + 41;  // + 0.01
   const int64_t level_Q6 = int64_t{SquareRoot(static_cast<uint64_t>(mean_Q12))} + 1;
+  // 327 is 0.01 in Q15.
   return SaturateToInt32(Inverse32VarQ(excitation_level_Q15 + 327, 24) * level_Q6);
 }
 
-}  // namespace
-
+// Replaces the gain by the nearest of the 32 and returns its index.
 int ZelkGainQuantize(int32_t* gain_Q25) {
   int nearest = 0;
   int64_t smallest = INT64_MAX;
@@ -54,6 +54,8 @@ int ZelkGainQuantize(int32_t* gain_Q25) {
   *gain_Q25 = kZelkHighBandGains_Q25[nearest];
   return nearest;
 }
+
+}  // namespace
 
 int32_t ZelkGainLookup(int index) { return kZelkHighBandGains_Q25[index]; }
 
@@ -102,8 +104,8 @@ void ZelkHighBandEncode(const ZelkHighBandEncoder& state, const int32_t excitati
   }
 }
 
-void ZelkHighBandDecode(ZelkHighBandDecoder* state, const SilkDecoderStateOf<640>& core,
-                        SpeexBits* bits, int16_t* high) {
+void ZelkHighBandDecode(ZelkHighBandDecoder* state, const SilkDecoderState& core, SpeexBits* bits,
+                        int16_t* high) {
   int32_t gains_Q25[4];
   if (bits != nullptr) {
     ZelkEnvelopeLookup(state->previous_nlsf_Q15, speex_bits_unpack_unsigned(bits, 12));

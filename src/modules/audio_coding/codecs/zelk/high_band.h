@@ -42,11 +42,9 @@ void ZelkHighBandEncode(const ZelkHighBandEncoder& state, const int32_t excitati
                         SpeexBits* bits);
 
 // Writes the upper band of a frame. `bits` stands at the frame's 32 bits; null for a lost frame.
-void ZelkHighBandDecode(ZelkHighBandDecoder* state, const SilkDecoderStateOf<640>& core,
-                        SpeexBits* bits, int16_t* high);
+void ZelkHighBandDecode(ZelkHighBandDecoder* state, const SilkDecoderState& core, SpeexBits* bits,
+                        int16_t* high);
 
-// Replaces the gain by the nearest of the 32 and returns its index.
-int ZelkGainQuantize(int32_t* gain_Q25);
 int32_t ZelkGainLookup(int index);
 
 // The prediction error of x; its first 8 samples are 0. a is an order-8 predictor.

@@ -10,7 +10,7 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr int kMaxBlock = 160 + kSilkMaxOrder;
+constexpr int kMaxBlock = kSilkMaxSubframe + kSilkMaxOrder;
 constexpr int32_t kConditioning_Q32 = 107374;  // white noise, as a share of the energy
 constexpr int32_t kPredictorChirp_Q16 = 65533;
 
@@ -130,6 +130,17 @@ void ZelkEnc_FindLpc(int32_t* nlsf_Q15, int32_t* interpolation, const int32_t* p
   if (*interpolation == 4) {
     BwExpand32(whole_Q16, order, kPredictorChirp_Q16);
     A2Nlsf(nlsf_Q15, whole_Q16, order);
+  }
+}
+
+void ZelkEnc_NlsfWeights(int16_t* weights_Q6, const int32_t* nlsf_Q15, int order) {
+  const auto closeness = [](int32_t gap) { return (1 << 21) / std::max(gap, 3); };
+  int32_t below = closeness(nlsf_Q15[0]);
+  for (int i = 0; i < order; ++i) {
+    const int32_t next = i + 1 < order ? nlsf_Q15[i + 1] : 32768;
+    const int32_t above = closeness(next - nlsf_Q15[i]);
+    weights_Q6[i] = static_cast<int16_t>(std::min<int32_t>(below + above, INT16_MAX));
+    below = above;
   }
 }
 

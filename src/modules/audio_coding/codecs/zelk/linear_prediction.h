@@ -7,7 +7,7 @@
 
 namespace OrvanRTC {
 
-// Burg's method over `blocks` blocks (at most 4) of `length` samples (at most 176) that lie one
+// Burg's method over `blocks` blocks (at most 4) of `length` samples (at most 136) that lie one
 // behind the other. Returns the residual energy.
 int64_t ZelkBurg(int32_t* a_Q16, const int16_t* x, int length, int blocks, int order);
 
@@ -16,6 +16,9 @@ int64_t ZelkBurg(int32_t* a_Q16, const int16_t* x, int length, int blocks, int o
 // the way from `previous` to `nlsf`. It is always 4 unless interpolation_allowed.
 void ZelkEnc_FindLpc(int32_t* nlsf_Q15, int32_t* interpolation, const int32_t* previous_Q15,
                      bool interpolation_allowed, int order, const int16_t* x, int length);
+
+// How much each NLSF matters: more where neighbours are close. At most 32767.
+void ZelkEnc_NlsfWeights(int16_t* weights_Q6, const int32_t* nlsf_Q15, int order);
 
 }  // namespace OrvanRTC
 

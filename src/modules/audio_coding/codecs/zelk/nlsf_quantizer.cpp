@@ -1,16 +1,25 @@
-#include "modules/audio_coding/codecs/zelk/nlsf_quantizer.h"
+// The search half of the multi-stage NLSF quantiser, in integers.
 
 #include <algorithm>
 
 #include "modules/audio_coding/codecs/silk/integer_routines.h"
 #include "modules/audio_coding/codecs/silk/nlsf.h"
 #include "modules/audio_coding/codecs/zelk/core_analysis.h"
+#include "modules/audio_coding/codecs/zelk/linear_prediction.h"
 
 namespace OrvanRTC {
 namespace {
 
 constexpr int kMaxSurvivors = 16;
 constexpr int kMaxCandidates = 16 * kMaxSurvivors;  // the largest stage comes first, with 128
+
+struct ZelkNlsfSearch {
+  const int16_t* weights_Q6;
+  const int32_t* previous_Q15;     // the last frame's quantised NLSFs
+  int32_t mu_Q15;                  // what a bit costs
+  int32_t fluctuation_weight_Q16;  // what a step away from `previous` costs; 0 turns it off
+  int survivors;                   // at most 16
+};
 
 // One way through the stages so far.
 struct Path {
@@ -56,19 +65,7 @@ int ChooseSteadiest(const Path* paths, const int32_t* costs_Q20, int count,
   return chosen;
 }
 
-}  // namespace
-
-void ZelkEnc_NlsfWeights(int16_t* weights_Q6, const int32_t* nlsf_Q15, int order) {
-  const auto closeness = [](int32_t gap) { return (1 << 21) / std::max(gap, 3); };
-  int32_t below = closeness(nlsf_Q15[0]);
-  for (int i = 0; i < order; ++i) {
-    const int32_t next = i + 1 < order ? nlsf_Q15[i + 1] : 32768;
-    const int32_t above = closeness(next - nlsf_Q15[i]);
-    weights_Q6[i] = static_cast<int16_t>(std::min<int32_t>(below + above, INT16_MAX));
-    below = above;
-  }
-}
-
+// `nlsf` becomes its quantised value.
 void ZelkEnc_NlsfMsvqEncode(int32_t* indices, int32_t* nlsf_Q15, const SilkNlsfCodebook& codebook,
                             const ZelkNlsfSearch& search) {
   const int order = codebook.order;
@@ -121,6 +118,8 @@ void ZelkEnc_NlsfMsvqEncode(int32_t* indices, int32_t* nlsf_Q15, const SilkNlsfC
   NlsfMsvqDecode(nlsf_Q15, codebook, indices);
 }
 
+}  // namespace
+
 void ZelkEnc_ProcessNlsfs(ZelkCoreEncoderState* state, ZelkFrameControl* control,
                           int32_t* nlsf_Q15) {
   const int order = state->lpc_order;
@@ -133,9 +132,11 @@ void ZelkEnc_ProcessNlsfs(ZelkCoreEncoderState* state, ZelkFrameControl* control
   search.previous_Q15 = previous_Q15;
   search.survivors = state->nlsf_survivors;
   if (control->signal_type == kSilkVoiced) {
+    // 0.002 - 0.001 activity; 0.1 - 0.05 activity
     search.mu_Q15 = 66 + ((57148 * activity_Q8) >> 16) - activity_Q8;
     search.fluctuation_weight_Q16 = 6554 + ((13120 * activity_Q8) >> 16) - 13 * activity_Q8;
   } else {
+    // 0.005 - 0.004 activity; 0.2 - 0.1 (activity + sparseness)
     const int32_t sum_Q8 = activity_Q8 + control->sparseness_Q8;
     search.mu_Q15 = 164 + ((31982 * activity_Q8) >> 16) - activity_Q8;
     search.fluctuation_weight_Q16 = 13107 + ((26240 * sum_Q8) >> 16) - 26 * sum_Q8;

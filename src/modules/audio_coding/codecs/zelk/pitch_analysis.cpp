@@ -3,43 +3,17 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "modules/audio_coding/codecs/silk/constant_tables.h"
 #include "modules/audio_coding/codecs/silk/integer_routines.h"
+#include "modules/audio_coding/codecs/silk/pitch_search_range.h"
 #include "modules/audio_coding/codecs/silk/resampler.h"
 #include "modules/audio_coding/codecs/zelk/signal_routines.h"
 
 namespace OrvanRTC {
 namespace {
 
-constexpr int kSubframes = 4;
 constexpr int kMaxSignal = 40 * 24;
-
-// 40 ms and the lag range of 2 to 18 ms, at 4 and at 8 kHz.
-constexpr int kLength4 = 160;
-constexpr int kMinLag4 = 8;
-constexpr int kMaxLag4 = 72;
-constexpr int kLength8 = 320;
 constexpr int kSubframe8 = 40;
-constexpr int kMinLag8 = 16;
-constexpr int kMaxLag8 = 144;
-// Lags around the candidates reach a little beyond the range itself.
-constexpr int kLagSlots8 = 149;
-
-constexpr int kMaxCandidates = 8;
 constexpr int32_t kLagBias_Q15 = 26216;  // for short lags, and for those near the previous one
-
-// Third stage: how far the contours of each complexity reach from the lag, and which are searched.
-constexpr int kLagsAround = 5;
-struct LagSpan {
-  int low, high;
-};
-constexpr LagSpan kLagSpans[3][kSubframes] = {{{-2, 6}, {-1, 5}, {-1, 5}, {-2, 7}},
-                                              {{-4, 8}, {-1, 6}, {-1, 6}, {-4, 9}},
-                                              {{-9, 12}, {-3, 7}, {-2, 7}, {-7, 13}}};
-constexpr int kMaxLagSpan = 22;
-constexpr int kFlatContour = 17;
-constexpr int kFirstContour[3] = {9, 5, 0};
-constexpr int kContourCount[3] = {16, 24, kSilkContours};
 
 // Scales a signal down until sums over `terms` products fit 32 bits.
 void MakeHeadroom(int16_t* x, int length, int terms) {
@@ -62,7 +36,7 @@ void BringTo8Khz(int16_t* out, const int16_t* signal, int fs_kHz) {
   int32_t silence[2] = {};
   switch (fs_kHz) {
     case 8:
-      std::copy_n(signal, kLength8, out);
+      std::copy_n(signal, kPitchLength8, out);
       break;
     case 12:
       SilkDownsample12To8(out, signal, 40 * 12);
@@ -76,17 +50,17 @@ void BringTo8Khz(int16_t* out, const int16_t* signal, int fs_kHz) {
 }
 
 // The 4 kHz search. Writes the lags worth a closer look, at 8 kHz; returns their number.
-int FindCandidates(int lags8[kMaxCandidates], const int16_t* signal8,
+int FindCandidates(int lags8[kMaxPitchCandidates], const int16_t* signal8,
                    const ZelkPitchSearch& search) {
-  int16_t signal[kLength4];
+  int16_t signal[kPitchLength4];
   int32_t silence[2] = {};
-  SilkDownsample2(silence, signal, signal8, kLength8);
-  for (int i = kLength4 - 1; i > 0; --i) signal[i] = SAT16(signal[i] + signal[i - 1]);
-  MakeHeadroom(signal, kLength4, kLength4 / 2);
+  SilkDownsample2(silence, signal, signal8, kPitchLength8);
+  for (int i = kPitchLength4 - 1; i > 0; --i) signal[i] = SAT16(signal[i] + signal[i - 1]);
+  MakeHeadroom(signal, kPitchLength4, kPitchLength4 / 2);
 
   constexpr int kBlock = 40;
   constexpr int kLags = kMaxLag4 - kMinLag4 + 1;
-  const int16_t* const target = signal + kLength4 / 2;
+  const int16_t* const target = signal + kPitchLength4 / 2;
   int32_t correlation[kLags] = {};
   for (int block = 0; block < 2; ++block) {
     const int16_t* const t = target + block * kBlock;
@@ -103,11 +77,11 @@ int FindCandidates(int lags8[kMaxCandidates], const int16_t* signal8,
     correlation[i] = -SMLAWB(mean, mean, -(i + kMinLag4) * 16);  // the sort puts the smallest first
   }
 
-  int order[kMaxCandidates];
+  int order[kMaxPitchCandidates];
   const int kept = 4 + 2 * search.complexity;
   InsertionSortKSmallest(correlation, order, kLags, kept);
   const int32_t largest = -correlation[0];
-  const int32_t energy = AddSaturated(InnerProduct(target, target, kLength4 / 2), 1000);
+  const int32_t energy = AddSaturated(InnerProduct(target, target, kPitchLength4 / 2), 1000);
   if (largest * largest < energy >> 6) return 0;
 
   const int32_t threshold = SMULWB(search.first_threshold_Q16, largest);
@@ -119,8 +93,6 @@ int FindCandidates(int lags8[kMaxCandidates], const int16_t* signal8,
   return count;
 }
 
-int LagAt8Khz(int lag, int fs_kHz) { return lag * 8 / fs_kHz; }
-
 // What the 8 kHz search found.
 struct OpenLoopLag {
   int lag = -1;
@@ -130,42 +102,33 @@ struct OpenLoopLag {
 
 class LagSearch8Khz {
  public:
-  LagSearch8Khz(const int16_t* signal, const int* candidates, int count) {
-    int near[kLagSlots8] = {};
-    for (int i = 0; i < count; ++i) near[candidates[i]] = 1;
-    for (int i = kMaxLag8 + 3; i >= kMinLag8; --i) near[i] += near[i - 1] + near[i - 2];
-    for (int lag = kMinLag8; lag <= kMaxLag8; ++lag) {
-      if (near[lag + 1] > 0) searched_[searched_count_++] = lag;
-    }
-    // The contours bend a searched lag, so the correlations reach further than the search.
-    for (int i = kMaxLag8 + 3; i >= kMinLag8; --i) {
-      near[i] += near[i - 1] + near[i - 2] + near[i - 3];
-    }
-    for (int k = 0; k < kSubframes; ++k) {
-      const int16_t* const target = signal + kLength8 / 2 + k * kSubframe8;
+  LagSearch8Khz(const int16_t* signal, const int* candidates, int count)
+      : lags_(candidates, count) {
+    for (int k = 0; k < kPitchSubframes; ++k) {
+      const int16_t* const target = signal + kPitchLength8 / 2 + k * kSubframe8;
       const int32_t energy = InnerProduct(target, target, kSubframe8);
-      for (int i = kMinLag8; i <= kMaxLag8 + 3; ++i) {
-        if (near[i] > 0) correlation_Q15_[k][i - 2] = Correlation(target, energy, i - 2);
+      for (int lag = 0; lag <= kMaxLag8 + 1; ++lag) {
+        if (lags_.correlated[lag]) correlation_Q15_[k][lag] = Correlation(target, energy, lag);
       }
     }
   }
 
   OpenLoopLag Find(int contours, const ZelkPitchSearch& search,
                    int32_t previous_correlation_Q15) const {
-    const int previous_lag = LagAt8Khz(search.previous_lag, search.fs_kHz);
+    const int previous_lag = search.previous_lag * 8 / search.fs_kHz;
     const int32_t previous_log_Q7 = previous_lag > 0 ? ApproxLog2(previous_lag) : 0;
     const int32_t previous_bias_Q15 = (kLagBias_Q15 * previous_correlation_Q15) >> 15;
     const int32_t threshold_Q15 =
         (search.second_threshold_Q15 * search.second_threshold_Q15) >> 13;  // of four subframes
     OpenLoopLag found;
     int32_t best_biased = INT32_MIN;
-    for (int i = 0; i < searched_count_; ++i) {
-      const int lag = searched_[i];
+    for (int lag = kMinLag8; lag <= kMaxLag8; ++lag) {
+      if (!lags_.searched[lag]) continue;
       int contour = 0;
       int32_t correlation = INT32_MIN;
       for (int j = 0; j < contours; ++j) {
         int32_t sum = 0;
-        for (int k = 0; k < kSubframes; ++k) {
+        for (int k = 0; k < kPitchSubframes; ++k) {
           sum += correlation_Q15_[k][lag + kSilkContourTable8kHz[k][j]];
         }
         if (sum > correlation) {
@@ -200,9 +163,8 @@ class LagSearch8Khz {
     return static_cast<int16_t>(Ratio(explained, std::min(target_energy, energy), 15));
   }
 
-  int searched_[kMaxLag8 - kMinLag8 + 1];
-  int searched_count_ = 0;
-  int16_t correlation_Q15_[kSubframes][kLagSlots8] = {};
+  PitchLags8Khz lags_;
+  int16_t correlation_Q15_[kPitchSubframes][kMaxLag8 + 3] = {};
 };
 
 // The search at the internal rate, within two samples of `lag`.
@@ -217,10 +179,10 @@ void RefineLag(const int16_t* signal, const ZelkPitchSearch& search, int lag, Ze
   MakeHeadroom(scaled, 40 * fs_kHz, subframe);
 
   // Quarters, so that four of them can be added.
-  int32_t cross[kSubframes][kMaxLagSpan];
-  int32_t energy[kSubframes][kMaxLagSpan];
-  const LagSpan* const spans = kLagSpans[search.complexity];
-  for (int k = 0; k < kSubframes; ++k) {
+  int32_t cross[kPitchSubframes][kMaxPitchLagSpan];
+  int32_t energy[kPitchSubframes][kMaxPitchLagSpan];
+  const PitchLagSpan* const spans = kPitchLagSpans[search.complexity];
+  for (int k = 0; k < kPitchSubframes; ++k) {
     const int16_t* const target = scaled + 20 * fs_kHz + k * subframe;
     const int16_t* basis = target - start - spans[k].low;
     int32_t sum = InnerProduct(basis, basis, subframe);
@@ -237,11 +199,10 @@ void RefineLag(const int16_t* signal, const ZelkPitchSearch& search, int lag, Ze
   int best_lag = start;
   int best_contour = kFlatContour;
   for (int d = start; d <= end; ++d) {
-    for (int n = 0; n < kContourCount[search.complexity]; ++n) {
-      const int j = kFirstContour[search.complexity] + n;
+    for (int j = kFirstContour[search.complexity]; j < kEndContour[search.complexity]; ++j) {
       int32_t cross_sum = 0;
       int32_t energy_sum = 0;
-      for (int k = 0; k < kSubframes; ++k) {
+      for (int k = 0; k < kPitchSubframes; ++k) {
         const int i = kSilkContourTable[k][j] - spans[k].low + d - start;
         cross_sum += cross[k][i];
         energy_sum += energy[k][i];
@@ -260,7 +221,7 @@ void RefineLag(const int16_t* signal, const ZelkPitchSearch& search, int lag, Ze
       }
     }
   }
-  for (int k = 0; k < kSubframes; ++k) {
+  for (int k = 0; k < kPitchSubframes; ++k) {
     pitch->lags[k] = best_lag + kSilkContourTable[k][best_contour];
   }
   pitch->lag_index = best_lag - 2 * fs_kHz;
@@ -272,14 +233,14 @@ void RefineLag(const int16_t* signal, const ZelkPitchSearch& search, int lag, Ze
 int ZelkEnc_PitchAnalysis(const int16_t* signal, const ZelkPitchSearch& search, ZelkPitch* pitch,
                           int32_t* ltp_correlation_Q15) {
   const int fs_kHz = search.fs_kHz;
-  int16_t signal8[kLength8];
+  int16_t signal8[kPitchLength8];
   BringTo8Khz(signal8, signal, fs_kHz);
 
   OpenLoopLag found;
-  int candidates[kMaxCandidates];
+  int candidates[kMaxPitchCandidates];
   const int count = FindCandidates(candidates, signal8, search);
   if (count > 0) {
-    MakeHeadroom(signal8, kLength8, kSubframe8);
+    MakeHeadroom(signal8, kPitchLength8, kSubframe8);
     const int contours = fs_kHz == 8 && search.complexity > 0 ? kSilkContours8kHz : 3;
     found = LagSearch8Khz(signal8, candidates, count).Find(contours, search, *ltp_correlation_Q15);
   }
@@ -291,7 +252,7 @@ int ZelkEnc_PitchAnalysis(const int16_t* signal, const ZelkPitchSearch& search, 
 
   *ltp_correlation_Q15 = SqrtApprox(std::max(found.correlation_Q15, 0) << 13);
   if (fs_kHz == 8) {
-    for (int k = 0; k < kSubframes; ++k) {
+    for (int k = 0; k < kPitchSubframes; ++k) {
       pitch->lags[k] = found.lag + kSilkContourTable8kHz[k][found.contour];
     }
     pitch->lag_index = found.lag - kMinLag8;

@@ -9,8 +9,8 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr int32_t kWhiteNoiseFraction_Q16 = 66;
-constexpr int32_t kWhiteningChirp_Q16 = 64881;
+constexpr int32_t kWhiteNoiseFraction_Q16 = 66;  // 0.001
+constexpr int32_t kWhiteningChirp_Q16 = 64881;   // 0.99
 constexpr int kMaxPitchWindow = 24 * 24;
 
 }  // namespace
@@ -45,6 +45,7 @@ void ZelkEnc_FindPitchLags(ZelkCoreEncoderState* state, ZelkFrameControl* contro
   search.complexity = state->complexity;
   search.previous_lag = state->previous_lag;
   search.first_threshold_Q16 = state->pitch_threshold_Q16;
+  // 0.45 - 0.004 order - 0.1 activity + 0.15 if the last frame was unvoiced - 0.1 tilt
   search.second_threshold_Q15 =
       SAT16(14746 - 130 * order - 12 * state->speech_activity_Q8 +
             4915 * state->previous_signal_type + SMULWB(-6553, control->input_tilt_Q15));

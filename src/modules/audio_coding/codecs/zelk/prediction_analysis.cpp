@@ -10,12 +10,17 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr int kMaxBlock = kZelkMaxSubframe + kSilkMaxOrder;
-constexpr int32_t kMinInverseGain = 363;
+constexpr int kMaxBlock = kSilkMaxSubframe + kSilkMaxOrder;
+constexpr int32_t kMinInverseGain = 363;  // the smallest whose weight is not 0
 
 // Indexed by loss in percent.
 constexpr int32_t kLtpScaleThresholds_Q15[11] = {31129, 26214, 16384, 13107, 9830, 6554,
                                                  4915,  3276,  2621,  2458,  0};
+
+// What a bit for the long-term predictor costs.
+int32_t LtpRateWeight_Q8(int fs_kHz) {
+  return fs_kHz == 8 ? 8 : fs_kHz == 12 ? 6 : fs_kHz == 16 ? 5 : 4;
+}
 
 // The subframes' gains relative to the smallest one, which has the inverse 16384.
 struct RelativeGains {
@@ -63,8 +68,6 @@ void FindResidualEnergies(const int16_t* blocks, int block, int order, const Rel
   }
 }
 
-}  // namespace
-
 void ZelkEnc_LtpScaleControl(ZelkCoreEncoderState* state, ZelkFrameControl* control) {
   ZelkPredictionState& prediction = state->prediction;
   const int32_t gain_Q7 = control->ltp_coding_gain_Q7;
@@ -87,6 +90,8 @@ void ZelkEnc_LtpScaleControl(ZelkCoreEncoderState* state, ZelkFrameControl* cont
   control->nsq.ltp_scale_Q14 = kSilkLtpScales_Q14[control->ltp_scale_index];
 }
 
+}  // namespace
+
 void ZelkEnc_FindPredCoefs(ZelkCoreEncoderState* state, ZelkFrameControl* control,
                            const int16_t* residual) {
   const int order = state->lpc_order;
@@ -101,8 +106,8 @@ void ZelkEnc_FindPredCoefs(ZelkCoreEncoderState* state, ZelkFrameControl* contro
     control->ltp_coding_gain_Q7 = ZelkEnc_FindLtp(control->nsq.ltp_Q14, weights_Q18, residual,
                                                   control->pitch_lags, gains.weights_Q15, subframe);
     ZelkEnc_QuantizeLtpGains(*state->tables, control->nsq.ltp_Q14, control->ltp_indices,
-                             &control->periodicity_index, weights_Q18, state->ltp_rate_weight_Q8,
-                             state->low_complexity_ltp != 0);
+                             &control->periodicity_index, weights_Q18,
+                             LtpRateWeight_Q8(state->fs_kHz), state->low_complexity_ltp != 0);
     ZelkEnc_LtpScaleControl(state, control);
     for (int k = 0; k < 4; ++k) {
       RemovePitch(blocks + k * block, x + k * subframe - order, control->nsq.ltp_Q14[k],

@@ -60,7 +60,7 @@ void ZelkEnc_Prefilter(ZelkCoreEncoderState* state, const ZelkFrameControl& cont
                             -pre_gain_Q14),
                      12));
 
-    int32_t emphasised_Q12[kZelkMaxSubframe];
+    int32_t emphasised_Q12[kSilkMaxSubframe];
     int32_t previous = prefilter->harmonic_high_pass;
     for (int n = 0; n < length; ++n) {
       const int32_t sample = x[k * length + n];

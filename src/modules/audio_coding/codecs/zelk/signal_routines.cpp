@@ -17,6 +17,23 @@ void StepUp(int32_t* a, int k, const Scaled& scaled) {
   for (int n = 0; n < k; ++n) a[n] = old[n] + scaled(old[k - n - 1]);
 }
 
+void ApplySineSlope(int16_t* out, const int16_t* in, bool rising, int n) {
+  constexpr int32_t kPi_Q24 = 52707179;
+  const int32_t step_Q16 = ((kPi_Q24 / (n + 1)) + 128) >> 8;
+  const int32_t c_Q16 = SMULWB(step_Q16, -step_Q16);  // 2 cos(step) - 2
+  int32_t s0 = rising ? 0 : 65536;
+  int32_t s1 = rising ? step_Q16 + (n >> 3) : 65536 + (c_Q16 >> 1) + (n >> 4);
+  // Every other value is the mean of its neighbours.
+  for (int i = 0; i < n; i += 4) {
+    out[i] = static_cast<int16_t>(SMULWB((s0 + s1) >> 1, in[i]));
+    out[i + 1] = static_cast<int16_t>(SMULWB(s1, in[i + 1]));
+    s0 = std::min(SMULWB(s1, c_Q16) + 2 * s1 - s0 + 1, 65536);
+    out[i + 2] = static_cast<int16_t>(SMULWB((s0 + s1) >> 1, in[i + 2]));
+    out[i + 3] = static_cast<int16_t>(SMULWB(s0, in[i + 3]));
+    s1 = std::min(SMULWB(s0, c_Q16) + 2 * s0 - s1, 65536);
+  }
+}
+
 }  // namespace
 
 int32_t InnerProduct(const int16_t* x, const int16_t* y, int n) {
@@ -44,29 +61,11 @@ uint32_t SquareRoot(uint64_t x) {
   return static_cast<uint32_t>(root);
 }
 
-void ZelkSineWindow(int16_t* out, const int16_t* in, ZelkSlope slope, int n) {
-  constexpr int32_t kPi_Q24 = 52707179;
-  const int32_t step_Q16 = ((kPi_Q24 / (n + 1)) + 128) >> 8;
-  const int32_t c_Q16 = SMULWB(step_Q16, -step_Q16);  // 2 cos(step) - 2
-  const bool rising = slope == ZelkSlope::kRising;
-  int32_t s0 = rising ? 0 : 65536;
-  int32_t s1 = rising ? step_Q16 + (n >> 3) : 65536 + (c_Q16 >> 1) + (n >> 4);
-  // Every other value is the mean of its neighbours.
-  for (int i = 0; i < n; i += 4) {
-    out[i] = static_cast<int16_t>(SMULWB((s0 + s1) >> 1, in[i]));
-    out[i + 1] = static_cast<int16_t>(SMULWB(s1, in[i + 1]));
-    s0 = std::min(SMULWB(s1, c_Q16) + 2 * s1 - s0 + 1, 65536);
-    out[i + 2] = static_cast<int16_t>(SMULWB((s0 + s1) >> 1, in[i + 2]));
-    out[i + 3] = static_cast<int16_t>(SMULWB(s0, in[i + 3]));
-    s1 = std::min(SMULWB(s0, c_Q16) + 2 * s0 - s1, 65536);
-  }
-}
-
 void ZelkAnalysisWindow(int16_t* out, const int16_t* in, int n, int slope_length) {
   const int end = n - slope_length;
-  ZelkSineWindow(out, in, ZelkSlope::kRising, slope_length);
+  ApplySineSlope(out, in, true, slope_length);
   std::copy(in + slope_length, in + end, out + slope_length);
-  ZelkSineWindow(out + end, in + end, ZelkSlope::kFalling, slope_length);
+  ApplySineSlope(out + end, in + end, false, slope_length);
 }
 
 int ZelkAutocorrelation(int32_t* r, const int16_t* x, int n, int count) {

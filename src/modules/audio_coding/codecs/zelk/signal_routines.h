@@ -13,10 +13,8 @@ int64_t InnerProduct64(const int16_t* x, const int16_t* y, int n);
 // Rounded down.
 uint32_t SquareRoot(uint64_t x);
 
-enum class ZelkSlope { kRising, kFalling };
-// n is a multiple of 4 from 16 to 120.
-void ZelkSineWindow(int16_t* out, const int16_t* in, ZelkSlope slope, int n);
-// Both slopes, with the samples between them unchanged.
+// A sine slope up, the samples between, and a slope down. slope_length is a multiple of 4 from 16
+// to 120.
 void ZelkAnalysisWindow(int16_t* out, const int16_t* in, int n, int slope_length);
 
 // r[k] = sum of x[i] * x[i + k] without its lowest bits, for k below count. Returns how many bits

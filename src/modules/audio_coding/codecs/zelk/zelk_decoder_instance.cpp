@@ -11,7 +11,7 @@
 namespace OrvanRTC {
 
 struct ZelkDecoderInstance {
-  SilkDecoderStateOf<640> core;
+  SilkDecoderState core;
   SilkDecoderControl control;
   ZelkHighBandDecoder high_band;
 };

@@ -64,7 +64,7 @@ int Zelk_Encode(ZelkEncoderInstance* encoder, const int16_t* input, int32_t samp
   char buffer[2000];
   SpeexBits bits;
   speex_bits_init_buffer(&bits, buffer, sizeof(buffer));
-  int16_t core_bytes = kZelkMaxCoreBytes;
+  int32_t core_bytes = kZelkMaxCoreBytes;
   const int status =
       ZelkEnc_Encode(&encoder->core, encoder->control, low, encoder->high_band.frame_length / 2,
                      reinterpret_cast<uint8_t*>(buffer), &core_bytes, dtx_refresh);

@@ -123,10 +123,13 @@ TEST(ZelkCoreAnalysisTest, LoudFramesAreAnalysedLikeQuietOnes) {
   }
 
   auto state = std::make_unique<ZelkCoreEncoderState>();
-  ZelkEncoderControl settings{};
+  ZelkEncoderControl settings;
   ZelkEnc_Init(state.get(), &settings);
-  ASSERT_EQ(kSilkEncOk, (state->api_Hz = 16000, state->max_internal_kHz = 16,
-                         ZelkEnc_Control(state.get(), 20, 16000, 0, 0, 2, 1)));
+  settings = {{16000, 16000, 320, 16000, 0, 2, 0, 0}, 1};
+  int32_t bytes = 0;
+  int16_t refresh = 0;
+  ASSERT_EQ(kSilkEncOk, ZelkEnc_Encode(state.get(), settings, quiet.data(), 0, nullptr, &bytes,
+                                       &refresh));  // no samples, but the settings
   int32_t sparseness[2];
   for (int i = 0; i < 2; ++i) {
     ZelkFrameControl control{};

@@ -39,7 +39,7 @@ struct Line {
   }
 
   std::vector<int16_t> Send(const int16_t* input) {
-    int16_t bytes = sizeof(payload);
+    int32_t bytes = sizeof(payload);
     int16_t refresh = 0;
     EXPECT_EQ(kSilkEncOk, ZelkEnc_Encode(encoder.get(), control, input, control.packet_size,
                                          payload, &bytes, &refresh));
@@ -73,8 +73,8 @@ TEST(ZelkCoreEncoderTest, DecoderRebuildsWhatTheQuantisersHeard) {
                  std::to_string(row.complexity) + ", warping " + std::to_string(row.warping));
     const int frame = row.api_Hz / 50;
     const int internal_frame = 20 * row.internal_kHz;
-    Line line({row.api_Hz, 1000 * row.internal_kHz, frame, row.bit_rate, 0, row.complexity,
-               row.warping, 0, 0});
+    Line line({{row.api_Hz, 1000 * row.internal_kHz, frame, row.bit_rate, 0, row.complexity, 0, 0},
+               row.warping});
     const std::vector<int16_t> speech = Speech(row.api_Hz, row.seconds);
     for (size_t at = 0; at + frame <= speech.size(); at += frame) {
       line.Send(&speech[at]);
@@ -109,12 +109,12 @@ TEST(ZelkCoreEncoderTest, SettingsChooseQuantiserAndShaping) {
   for (const auto& row : kCases) {
     SCOPED_TRACE("complexity " + std::to_string(row.complexity) + ", warping " +
                  std::to_string(row.warping));
-    Line line({16000, 16000, 320, 16000, 0, row.complexity, row.warping, 0, 0});
+    Line line({{16000, 16000, 320, 16000, 0, row.complexity, 0, 0}, row.warping});
     for (size_t at = 0; at + 320 <= speech.size(); at += 320) line.Send(&speech[at]);
     const ZelkCoreEncoderState& state = *line.encoder;
     EXPECT_EQ(row.warping_Q16, state.warping_Q16);
     EXPECT_EQ(row.prefilter, state.prefilter.lf_ma_Q12 != 0);
-    EXPECT_EQ(!row.prefilter, state.nsq.lf_ma_Q12 != 0);  // only error feedback uses it
+    EXPECT_EQ(!row.prefilter, state.error_feedback.lf_ma_Q12 != 0);  // only error feedback uses it
 
     ZelkFrameControl control{};
     control.signal_type = kSilkUnvoiced;
@@ -133,7 +133,7 @@ TEST(ZelkCoreEncoderTest, SettingsChooseQuantiserAndShaping) {
 TEST(ZelkCoreEncoderTest, InternalRateFollowsTheTargetRate) {
   // Speech with a pause every few seconds: 20 s at 16 kbit/s, 80 s at 9, then 80 s at 20.
   const std::vector<int16_t> speech = Speech(16000, 60);
-  Line line({16000, 16000, 320, 16000, 0, 0, 1, 0, 0});
+  Line line({{16000, 16000, 320, 16000, 0, 0, 0, 0}, 1});
   std::vector<int> rates;
   double before = 0;
   double largest_step = 0;
@@ -154,7 +154,7 @@ TEST(ZelkCoreEncoderTest, InternalRateFollowsTheTargetRate) {
 // A packet carries a coarse copy of the one before it, behind its own frame.
 TEST(ZelkCoreEncoderTest, RedundantCopiesCanBePlayed) {
   const std::vector<int16_t> speech = Speech(16000, 20);
-  Line line({16000, 16000, 320, 24000, 10, 2, 1, 1, 0});
+  Line line({{16000, 16000, 320, 24000, 10, 2, 1, 0}, 1});
   Line copies(line.control);
   double likeness = 0, energy = 0, copy_energy = 0;
   int count = 0;
@@ -183,7 +183,7 @@ TEST(ZelkCoreEncoderTest, RedundantCopiesCanBePlayed) {
 }
 
 TEST(ZelkCoreEncoderTest, BadSettingsAreRefused) {
-  const ZelkEncoderControl good = {16000, 16000, 320, 16000, 0, 2, 1, 0, 0};
+  const ZelkEncoderControl good = {{16000, 16000, 320, 16000, 0, 2, 0, 0}, 1};
   const struct {
     const char* name;
     int32_t ZelkEncoderControl::*field;
@@ -206,7 +206,7 @@ TEST(ZelkCoreEncoderTest, BadSettingsAreRefused) {
     ZelkEncoderControl bad = good;
     bad.*row.field = row.value;
     uint8_t payload[1250];
-    int16_t bytes = sizeof(payload);
+    int32_t bytes = sizeof(payload);
     int16_t refresh = 0;
     EXPECT_EQ(row.status, ZelkEnc_Encode(line.encoder.get(), bad, speech.data(), row.samples,
                                          payload, &bytes, &refresh));

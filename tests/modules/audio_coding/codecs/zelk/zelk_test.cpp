@@ -170,10 +170,10 @@ TEST(ZelkTest, UnfinishedPacketHoldsNothingUp) {
   auto core = std::make_unique<ZelkCoreEncoderState>();
   ZelkEncoderControl control;
   ZelkEnc_Init(core.get(), &control);
-  control = {16000, 16000, 640, 16000, 0, 2, 1, 0, 0};  // two frames a packet
+  control = {{16000, 16000, 640, 16000, 0, 2, 0, 0}, 1};  // two frames a packet
   uint8_t loud[1300], quiet[1300];
   int16_t refresh, type;
-  int16_t bytes = 1250;
+  int32_t bytes = 1250;
   ASSERT_EQ(kSilkEncOk,
             ZelkEnc_Encode(core.get(), control, noise.data(), 640, loud, &bytes, &refresh));
 

@@ -1,0 +1,199 @@
+#include "call_user.h"
+
+#include <chat_engine/chat_engine.h>
+#include <sys/resource.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cstdio>
+#include <cstring>
+#include <thread>
+
+#include "platform/sim_audio.h"
+
+namespace {
+
+constexpr char kMicrophone[] = "call-microphone", kSpeaker[] = "call-speaker";
+// The speaker is heard by the microphone, as in every room.
+constexpr int kEchoDelayMs = 30;
+constexpr float kEchoGain = 0.2f;
+
+// The engine gives packets to SendAudioPacket; a thread brings those of the others.
+class Host final : public OrvanRTC::HostAudioTransport,
+                   public OrvanRTC::HostStatsObserver,
+                   public OrvanRTC::HostEventHandler {
+ public:
+  Host(uint32_t uid, const NetworkSocket& network) : uid_(uid), network_(network) {}
+
+  void ReceiveFor(OrvanRTC::AudioFacade* audio) {
+    receiver_ = std::thread([this, audio] {
+      NetworkPacket packet;
+      while (!stop_) {
+        if (!network_.Receive(&packet, 50)) continue;
+        audio->receivePacket(packet.from, packet.data, packet.length, packet.payload_type,
+                             packet.timestamp, packet.sequence_number);
+      }
+    });
+  }
+  void Stop() {
+    stop_ = true;
+    receiver_.join();
+  }
+
+  int32_t SendAudioPacket(const uint8_t* data, uint32_t length, uint8_t payload_type, int32_t,
+                          uint32_t timestamp, uint16_t sequence_number) override {
+    NetworkPacket packet{uid_, timestamp, sequence_number, payload_type, length, {}};
+    if (length == 0) return 0;  // a pause: nothing to tell
+    if (length > sizeof(packet.data)) return -1;
+    memcpy(packet.data, data, length);
+    network_.Send(packet);
+    ++packets_sent;
+    bytes_sent += static_cast<int32_t>(length);
+    last_payload_type = payload_type;
+    return 0;
+  }
+
+  // Every two seconds for each of the others.
+  int32_t OnReceiveStats(uint32_t, const OrvanRTC::AudioReceiveStats* stats) override {
+    packets_lost += stats->lost_frames;
+    packets_late += stats->frame_counts[3];
+    return 0;
+  }
+  int32_t OnRecapAvailability(const uint8_t*, int32_t) override { return 0; }
+  int32_t OnPlayout(uint32_t, int64_t, int32_t) override { return 0; }
+  int32_t OnVolumes(const OrvanRTC::UserVolume*, int32_t, int32_t) override { return 0; }
+
+  void OnDeviceEvent(int32_t code) override { Tell("device event", code); }
+  void OnError(int32_t code) override { Tell("error", code); }
+  void OnWarning(int32_t code) override { Tell("warning", code); }
+  void OnEvent(int32_t) override {}
+  void OnAudioDeviceChanged(const char*, int32_t, int32_t) override {}
+  void OnDeviceStateChanged(const char*, int32_t, int32_t) override {}
+
+  std::atomic<int32_t> packets_sent{0}, bytes_sent{0}, last_payload_type{0};
+  std::atomic<int32_t> packets_lost{0}, packets_late{0};
+
+ private:
+  void Tell(const char* what, int32_t code) const {
+    fprintf(stderr, "call: user %u: %s %d\n", uid_, what, code);
+  }
+
+  const uint32_t uid_;
+  const NetworkSocket& network_;
+  std::atomic<bool> stop_{false};
+  std::thread receiver_;
+};
+
+// Without a receiver, lines that go to a file are shown on the terminal too.
+struct FileOnly final : OrvanRTC::HostTraceReceiver {
+  void Print(int32_t, const char*, int32_t) override {}
+};
+
+double Now() {
+  return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
+
+double ProcessorSeconds() {
+  rusage usage;
+  getrusage(RUSAGE_SELF, &usage);
+  return static_cast<double>(usage.ru_utime.tv_sec + usage.ru_stime.tv_sec) +
+         static_cast<double>(usage.ru_utime.tv_usec + usage.ru_stime.tv_usec) / 1e6;
+}
+
+bool SetUpDevices(int rate) {
+  if (SimAudio_Add(kMicrophone, "Microphone of the call", 1, rate, 1) != 0 ||
+      SimAudio_Add(kSpeaker, "Speaker of the call", 0, rate, 1) != 0) {
+    fprintf(stderr, "call: no sound device runs at %d Hz; take a file with 16000 or 48000\n", rate);
+    return false;
+  }
+  for (int role : {SIM_ROLE_CONSOLE, SIM_ROLE_COMMUNICATIONS}) {
+    SimAudio_SetDefault(1, role, kMicrophone);
+    SimAudio_SetDefault(0, role, kSpeaker);
+  }
+  return SimAudio_SetEcho(kMicrophone, kSpeaker, kEchoDelayMs, kEchoGain) == 0;
+}
+
+// Otherwise the engine would quietly take another one.
+bool KnowsCodec(OrvanRTC::AudioFacade* audio, const std::string& codec, uint32_t uid) {
+  std::string names;
+  for (int32_t i = 0; i < audio->getNumOfCodecs(); ++i) {
+    char text[128] = {};
+    if (audio->getCodecDescription(i, text, sizeof(text)) != 0) continue;
+    const std::string name(text, strcspn(text, " "));
+    if (name == codec) return true;
+    if (names.find(name + " ") == std::string::npos) names += name + " ";
+  }
+  if (uid == 1) fprintf(stderr, "call: no codec %s; there are: %s\n", codec.c_str(), names.c_str());
+  return false;
+}
+
+// Speaks into the microphone and listens at the speaker until all is said.
+Sound TalkAndListen(const Sound& said, double begin) {
+  const size_t block = static_cast<size_t>(said.rate / 10);
+  std::vector<int16_t> samples(block);
+  Sound heard{said.rate, {}};
+  while (SimAudio_ReadSpeaker(kSpeaker, samples.data(), static_cast<int>(block), 0) > 0) {
+  }  // what was played before
+  size_t spoken = 0;
+  while (heard.samples.size() < said.samples.size()) {
+    // The microphone's queue stays half a second ahead.
+    const size_t due =
+        std::min(said.samples.size(),
+                 static_cast<size_t>((Now() - begin + 0.5) * static_cast<double>(said.rate)));
+    if (due > spoken) {
+      const int taken =
+          SimAudio_WriteMic(kMicrophone, &said.samples[spoken], static_cast<int>(due - spoken));
+      spoken += static_cast<size_t>(std::max(taken, 0));
+    }
+    const int read = SimAudio_ReadSpeaker(kSpeaker, samples.data(), static_cast<int>(block), 200);
+    heard.samples.insert(heard.samples.end(), samples.begin(), samples.begin() + std::max(read, 0));
+  }
+  return heard;
+}
+
+}  // namespace
+
+CallReport TakePart(const CallUser& user, const NetworkSocket& network, Sound* heard) {
+  CallReport report{};
+  if (!SetUpDevices(user.said.rate)) return report;
+  OrvanRTC::TraceService* trace = createTraceService();
+  FileOnly file_only;
+  if (!user.trace.empty()) {
+    trace->StartTraceToFile(user.trace.c_str(), 0, 0xFFFF);
+    trace->SetTraceCallback(&file_only);
+  }
+
+  Host host(user.uid, network);
+  OrvanRTC::ChatEngine* engine = createChatEngine(user.profile.c_str(), nullptr);
+  if (engine->InitAudio(&host) != 0) {
+    fprintf(stderr, "call: the engine's audio side does not start; --trace FILE tells why\n");
+    return report;
+  }
+  OrvanRTC::AudioFacade* audio = engine->GetAudioFacade();
+  if (!user.codec.empty() && !KnowsCodec(audio, user.codec, user.uid)) return report;
+  audio->setTransport(&host);
+  audio->setStatsObserver(&host);
+  if (engine->StartCall() != 0) {
+    fprintf(stderr, "call: the call does not start; --trace FILE tells why\n");
+    return report;
+  }
+  host.ReceiveFor(audio);
+
+  const double busy = ProcessorSeconds();
+  report.begin = Now();
+  *heard = TalkAndListen(user.said, report.begin);
+  report.processor_share = (ProcessorSeconds() - busy) / (Now() - report.begin);
+
+  host.Stop();  // before the engine ends, nobody may call it any more
+  engine->StopCall();
+  destroyChatEngine(engine);
+  trace->Release();
+  report.packets_sent = host.packets_sent;
+  report.bytes_sent = host.bytes_sent;
+  report.payload_type = host.last_payload_type;
+  report.packets_lost = host.packets_lost;
+  report.packets_late = host.packets_late;
+  report.ok = true;
+  return report;
+}

@@ -1,0 +1,179 @@
+// Conversations with the default profile, judged by what everybody hears.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <sstream>
+
+#include "call_room.h"
+#include "platform/sim_audio.h"
+
+namespace OrvanRTC {
+namespace {
+
+// A call on a machine that was too busy for it proves nothing and is repeated: `hold` answers what
+// was wrong.
+template <typename Hold>
+void HoldUndisturbed(const Hold& hold) {
+  std::string wrong;
+  for (int attempt = 0; attempt < 3; ++attempt) {
+    int lost_blocks = 0;
+    wrong = hold(&lost_blocks);
+    if (wrong.empty()) return;
+    printf("%d blocks were lost to other programs:\n%s", lost_blocks, wrong.c_str());
+    if (lost_blocks == 0) break;
+  }
+  ADD_FAILURE() << wrong;
+}
+
+int LostBlocks(const CallRoom& room) {
+  int lost = 0;
+  for (const auto& caller : room.callers) {
+    lost += SimAudio_Gaps(caller->microphone.c_str()) + SimAudio_Gaps(caller->speaker.c_str());
+  }
+  return lost;
+}
+
+// A quiet and a loud voice in rooms with an echo. User 2 is silent for long, which must not keep
+// the echo control of user 1 from finding its way.
+TEST(Conversation, TwoUsers) {
+  HoldUndisturbed([](int* lost_blocks) {
+    std::ostringstream wrong;
+    CallRoom room("{}", {16000, 16000}, {.delay_ms = 20});
+    Caller &quiet = *room.callers[0], &loud = *room.callers[1];
+    for (double from : {0.5, 11.5, 20.5}) quiet.Say("en", -35, from, 4);
+    for (double from : {6.5, 16.0, 25.0}) loud.Say("it", -15, from, 4);
+    for (Caller* caller : {&quiet, &loud}) {
+      SimAudio_SetEcho(caller->microphone.c_str(), caller->speaker.c_str(), 60, 0.2f);
+      if (!caller->Start()) return std::string("no call\n");
+    }
+    LostBlocks(room);
+    room.Run(29.5);
+    *lost_blocks = LostBlocks(room);
+
+    const auto judge = [&wrong](const Caller& talker, const Caller& listener,
+                                std::initializer_list<double> turns) {
+      const Sound said = talker.Said(), heard = listener.Heard();
+      for (double from : turns) {
+        const double delay = FindDelay(said, heard, from, 4);
+        const double level = SpeechLevel(heard, from + delay / 1000, 4);
+        const int gap = LongestGap(said, heard, from, 4, delay);
+        const double echo = SpeechLevel(talker.Heard(), from + 2, 2);
+        printf("user %u at %.1f s: %.0f ms, %.0f dBFS, gap %d ms, echo %.0f dBFS\n", talker.uid,
+               from, delay, level, gap, echo);
+        const bool is_steady = delay >= 0 && delay < 250 && gap <= 60 && echo < -50;
+        if (!is_steady || (from >= 20 && (level < -24 || level > -8))) {
+          wrong << "user " << talker.uid << " at " << from << " s\n";
+        }
+      }
+    };
+    judge(quiet, loud, {0.5, 11.5, 20.5});
+    judge(loud, quiet, {6.5, 16.0, 25.0});
+    return wrong.str();
+  });
+}
+
+// How much of a voice is in what was heard up to 350 ms later, 0..1.
+double Likeness(const Sound& said, const Sound& heard, double from, double seconds) {
+  const auto begin = static_cast<size_t>(from * said.rate);
+  const auto count = static_cast<size_t>(seconds * said.rate);
+  const auto longest_delay = static_cast<size_t>(said.rate * 35 / 100);
+  double best = 0;
+  for (size_t delay = 0; delay < longest_delay; delay += 2) {
+    if (begin + delay + count > heard.samples.size()) break;
+    float product = 0, energy = 1, heard_energy = 1;
+    for (size_t i = begin; i < begin + count; i += 3) {
+      const float a = said.samples[i], b = heard.samples[i + delay];
+      product += a * b;
+      energy += a * a;
+      heard_energy += b * b;
+    }
+    best = std::max<double>(best, product / std::sqrt(energy) / std::sqrt(heard_energy));
+  }
+  return best;
+}
+
+TEST(Conversation, FourUsersInTurnAndTogether) {
+  constexpr double kTurn = 3, kTogether = 4 * kTurn;
+  HoldUndisturbed([](int* lost_blocks) {
+    std::ostringstream wrong;
+    CallRoom room("{}", {16000, 16000, 16000, 16000}, {.delay_ms = 20});
+    const char* const languages[] = {"en", "it", "fr", "ru"};
+    for (size_t i = 0; i < 4; ++i) {
+      Caller& caller = *room.callers[i];
+      caller.Say(languages[i], -20, 0.2 + kTurn * static_cast<double>(i), kTurn - 0.5);
+      caller.Say(languages[i], -20, kTogether, 4);
+      if (!caller.Start()) return std::string("no call\n");
+    }
+    LostBlocks(room);
+    room.Run(kTogether + 4.5);
+    *lost_blocks = LostBlocks(room);
+
+    // The delay may change in any one of the pieces.
+    const auto share_of = [](const Sound& said, const Sound& heard) {
+      double share = 0;
+      for (double at : {0.4, 1.2, 2.0, 2.8}) {
+        share = std::max(share, Likeness(said, heard, kTogether + at, 0.8));
+      }
+      return share;
+    };
+    for (const auto& listener : room.callers) {
+      const Sound heard = listener->Heard();
+      printf("user %u:", listener->uid);
+      for (size_t i = 0; i < 4; ++i) {
+        const Caller& talker = *room.callers[i];
+        const Sound said = talker.Said();
+        const double from = 0.2 + kTurn * static_cast<double>(i);
+        if (&talker == listener.get()) {
+          const double level = SpeechLevel(heard, from + 0.7, kTurn - 1.2);
+          const double share = share_of(said, heard);
+          printf(" (itself %.0f dBFS, %.2f)", level, share);
+          if (level > -50 || share > 0.25) wrong << "user " << talker.uid << " hears itself\n";
+          continue;
+        }
+        const double delay = FindDelay(said, heard, from, kTurn - 0.5);
+        const double share = share_of(said, heard);
+        printf(" %.0f ms, %.2f;", delay, share);
+        if (delay < 0 || delay > 300 || share < 0.25) {
+          wrong << "user " << listener->uid << " does not hear user " << talker.uid << "\n";
+        }
+      }
+      printf("\n");
+    }
+    return wrong.str();
+  });
+}
+
+// Words stay whole while packets get lost, and a pause in the network is caught up with.
+TEST(Conversation, OnABadNetwork) {
+  constexpr double kStall = 9;
+  HoldUndisturbed([](int* lost_blocks) {
+    std::ostringstream wrong;
+    CallRoom room("{}", {16000, 16000},
+                  {.loss_percent = 10,
+                   .delay_ms = 20,
+                   .jitter_ms = 50,
+                   .outages = {{.from_seconds = kStall, .length_ms = 500, .loses = false}}});
+    Caller &talker = *room.callers[0], &listener = *room.callers[1];
+    talker.Say("en", -20, 0.5, 22);
+    if (!talker.Start() || !listener.Start()) return std::string("no call\n");
+    LostBlocks(room);
+    room.Run(22.5);
+    *lost_blocks = LostBlocks(room);
+
+    const Sound said = talker.Said(), heard = listener.Heard();
+    double usual_delay = 0;
+    for (double from : {2.0, 5.0, 16.0, 19.0}) {
+      const double delay = FindDelay(said, heard, from, 3);
+      const int gap = LongestGap(said, heard, from, 3, delay);
+      printf("at %.0f s: %.0f ms, gap %d ms\n", from, delay, gap);
+      if (from < kStall) usual_delay = std::max(usual_delay, delay);
+      const bool is_late = from > kStall && delay > usual_delay + 60;
+      if (delay < 0 || delay > 300 || gap > 60 || is_late) wrong << "at " << from << " s\n";
+    }
+    return wrong.str();
+  });
+}
+
+}  // namespace
+}  // namespace OrvanRTC
