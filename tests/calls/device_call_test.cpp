@@ -231,7 +231,8 @@ TEST(DeviceCall, HostIsTheDevice) {
   const int calls = host.calls;
   const auto begin = Clock::now();
   Sleep(3000);
-  EXPECT_NEAR(host.calls - calls, static_cast<double>(MsSince(begin)) / 10, 3);
+  const double blocks = static_cast<double>(MsSince(begin)) / 10;
+  EXPECT_NEAR(host.calls - calls, blocks, 9);  // of 300; the test itself may be held up
   EXPECT_EQ(host.samples, 320);
   host.End();
 

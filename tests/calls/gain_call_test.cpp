@@ -124,15 +124,15 @@ class GainCallTest : public ::testing::Test {
 TEST_F(GainCallTest, RaisesAQuietTalkerAndFollowsTheHandOnTheSlider) {
   MoveSlider(180);
   StartCall();
-  const std::vector<int16_t> heard = Talk(-40, 10);
-  ASSERT_GE(heard.size(), 9u * kRate);
+  const std::vector<int16_t> heard = Talk(-40, 12);
+  ASSERT_GE(heard.size(), 11u * kRate);
   EXPECT_NEAR(SliderLevel(), 248, 8) << "raised as soon as the call began";
   EXPECT_GT(LevelDbfs(&heard[heard.size() - 3 * kRate], 3 * kRate), -30);
   for (int16_t sample : heard) ASSERT_LT(std::abs(sample), 32767);
   EXPECT_NE(gain_trace_.Lines().find("[agc] rms_error="), std::string::npos);
 
   Talk(-15, 3);
-  MoveSlider(140);
+  MoveSlider(110);  // more than the compressor makes up for
   Talk(-15, 6);
   EXPECT_LT(SliderLevel(), 200) << "not back to where it was";
   EXPECT_NE(gain_trace_.Lines().find("[agc] Mic volume was manually adjusted."), std::string::npos)

@@ -30,8 +30,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 constexpr int kNoEchoControl = 5;
-constexpr double kListeningSeconds = 0.6;  // after the last word
-constexpr double kQuietestDb = -45;        // at which speech still counts as heard
+constexpr double kQuietestDb = -45;  // at which speech still counts as heard
 constexpr double kLeastSimilarity = 0.6;
 
 double SecondsSince(Clock::time_point begin) {
@@ -39,6 +38,14 @@ double SecondsSince(Clock::time_point begin) {
 }
 
 void Wait(double seconds) { std::this_thread::sleep_for(std::chrono::duration<double>(seconds)); }
+
+struct Pace {
+  double call;  // seconds after which the last turn ends the call
+  double words;
+  double listening;  // after the last word; more than the delay
+};
+constexpr Pace kShortPace = {1.5, 0.8, 0.6};
+constexpr Pace kHourPace = {15, 2.9, 1.2};  // words come up to a second late after a stall
 
 struct Footprint {
   int64_t resident_kb, heap_kb;
@@ -201,14 +208,14 @@ double Correlate(const double* a, const double* b, size_t count) {
 
 // How much the heard is like the words, 1 being the same. Each second is looked for by itself,
 // since playout goes faster or slower while the delay changes.
-double FindWords(const Sound& words, const Sound& heard) {
+double FindWords(const Sound& words, const Sound& heard, double listening) {
   const std::vector<double> said = Envelope(words), all = Envelope(heard);
   const size_t piece = std::min<size_t>(said.size(), 100);
   double sum = 0;
   int pieces = 0;
   for (size_t begin = 0; begin + piece <= said.size(); begin += piece, ++pieces) {
     double best = 0;
-    for (size_t i = begin; i + piece <= all.size() && i < begin + 100 * kListeningSeconds; ++i) {
+    for (size_t i = begin; i + piece <= all.size() && i < begin + 100 * listening; ++i) {
       best = std::max(best, Correlate(&said[begin], &all[i], piece));
     }
     sum += best;
@@ -248,7 +255,7 @@ class Party {
     while (!people_.empty()) Remove(*people_.back());
   }
 
-  void HoldCall(int call, double seconds, double turn_seconds);
+  void HoldCall(int call, const Pace& pace);
   void Deliver(uint32_t from, const uint8_t* data, uint32_t length, uint8_t payload_type,
                uint32_t timestamp, uint16_t sequence_number);
 
@@ -295,7 +302,7 @@ class Party {
     SetCodec(person, codec_);
     EXPECT_EQ(person.engine->StartCall(), 0) << "user " << person.uid;
   }
-  void TakeTurn(Person& talker, double seconds, const std::string& after);
+  void TakeTurn(Person& talker, const Pace& pace, const std::string& after);
 
   int Rate(uint32_t uid) const {
     static constexpr int kRates[] = {16000, 48000, 44100, 8000, 32000};
@@ -345,6 +352,9 @@ constexpr struct {
 } kChanges[] = {
     {"codec", [](Party& party, Person& person) { party.ChangeCodec(person); }},
     {"devices", [](Party&, Person& person) { person.ChangeDevices(); }},
+    {"join", [](Party& party, Person&) { party.Join(); }},
+    {"restart", [](Party&, Person& person) { person.Restart(); }},
+    {"leave", [](Party& party, Person& person) { party.Leave(person); }},
     {"processing",
      [](Party& party, Person& person) {
        const int count = party.count();
@@ -352,7 +362,6 @@ constexpr struct {
        person.audio()->setNS(count % 2 == 0);
        person.audio()->setAGC(count % 4 < 2);
      }},
-    {"join", [](Party& party, Person&) { party.Join(); }},
     {"file",
      [](Party&, Person& person) {
        person.engine->setIntParameter("che.audio.set_file_as_playout_volume", 5);
@@ -366,12 +375,10 @@ constexpr struct {
        Wait(0.2);
        person.audio()->setMuteStatus(false);
      }},
-    {"restart", [](Party&, Person& person) { person.Restart(); }},
     {"recording",
      [](Party&, Person& person) {
        person.audio()->startCallRecording(TemporaryFile("recording.wav").c_str());
      }},
-    {"leave", [](Party& party, Person& person) { party.Leave(person); }},
     {"hang-up",
      [](Party&, Person& person) {
        EXPECT_EQ(person.engine->StopCall(), 0);
@@ -405,8 +412,8 @@ void Party::SetCodec(Person& person, int codec) {
   codec_name_ = std::string(text).substr(0, std::string(text).find(' '));
 }
 
-void Party::TakeTurn(Person& talker, double seconds, const std::string& after) {
-  const Sound words = NextWords(seconds);
+void Party::TakeTurn(Person& talker, const Pace& pace, const std::string& after) {
+  const Sound words = NextWords(pace.words);
   const std::vector<int16_t> frames = ForDevice(words, talker.microphone());
   std::vector<Sound> heard;
   for (const auto& person : people_) {
@@ -418,7 +425,7 @@ void Party::TakeTurn(Person& talker, double seconds, const std::string& after) {
     heard.push_back({person->speaker().rate, {}});
   }
   const auto begin = Clock::now();
-  for (size_t spoken = 0; SecondsSince(begin) < seconds + kListeningSeconds;) {
+  for (size_t spoken = 0; SecondsSince(begin) < pace.words + pace.listening;) {
     // The microphone's queue stays 0.1 s ahead.
     const size_t due = static_cast<size_t>((SecondsSince(begin) + 0.1) * talker.microphone().rate) *
                        static_cast<size_t>(talker.microphone().channels);
@@ -434,7 +441,7 @@ void Party::TakeTurn(Person& talker, double seconds, const std::string& after) {
   for (const auto& person : people_) {
     Sound& sound = heard[i++];
     if (person.get() == &talker) continue;
-    const double level = Level(sound), similarity = FindWords(words, sound);
+    const double level = Level(sound), similarity = FindWords(words, sound, pace.listening);
     quietest_ = std::min(quietest_, level);
     least_like_ = std::min(least_like_, similarity);
     if (level > kQuietestDb && similarity > kLeastSimilarity) continue;
@@ -447,7 +454,7 @@ void Party::TakeTurn(Person& talker, double seconds, const std::string& after) {
   }
 }
 
-void Party::HoldCall(int call, double seconds, double turn_seconds) {
+void Party::HoldCall(int call, const Pace& pace) {
   const auto begin = Clock::now();
   quietest_ = 0;
   least_like_ = 1;
@@ -457,9 +464,9 @@ void Party::HoldCall(int call, double seconds, double turn_seconds) {
   printf("%d codec %s mode %s users %zu", call, codec_name_.c_str(), mode_.c_str(), people_.size());
   static size_t turn = 0;
   std::string after = "start";
-  do {
-    TakeTurn(*people_[turn % people_.size()], turn_seconds, after);
-    if (SecondsSince(begin) + turn_seconds + kListeningSeconds > seconds) break;
+  while (true) {
+    TakeTurn(*people_[turn % people_.size()], pace, after);
+    if (SecondsSince(begin) > pace.call) break;
     // Now and then of the one who will speak, now and then of one who will hear it.
     const auto& change = kChanges[turn++ % std::size(kChanges)];
     const size_t who = (turn + turn / std::size(kChanges)) % people_.size();
@@ -467,7 +474,7 @@ void Party::HoldCall(int call, double seconds, double turn_seconds) {
     after = change.name;
     printf(" %s", change.name);
     fflush(stdout);
-  } while (true);
+  }
   printf(" sent");
   for (const auto& person : people_) {
     printf(" %d@%d/%d", person->payload_type_sent.load(), person->microphone().rate,
@@ -490,7 +497,7 @@ TEST(LongHours, LeaveNothingBehind) {
     if (!party) {
       party = std::make_unique<Party>(call / 2, call % 4 == 1 ? 0 : 2);
     }
-    party->HoldCall(call, hour ? 17.7 : 2.9, hour ? 2.9 : 0.8);
+    party->HoldCall(call, hour ? kHourPace : kShortPace);
     if (call % 2 == 0) {
       party.reset();
       EXPECT_EQ(SimAudio_Reset(), 0) << "a stream or a listener was left open";

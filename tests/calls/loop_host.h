@@ -32,7 +32,6 @@ class LoopHost : public HostAudioTransport, public HostEventHandler, public Audi
   }
   ~LoopHost() {
     End();
-    registerAudioFrameObserver(nullptr);
     destroyChatEngine(engine);
   }
 
@@ -52,6 +51,7 @@ class LoopHost : public HostAudioTransport, public HostEventHandler, public Audi
     }
     if (loop_.joinable()) loop_.join();
     engine->StopCall();
+    registerAudioFrameObserver(nullptr);  // waits for a block that is still under way
   }
 
   std::vector<SentPacket> TakeSent() {

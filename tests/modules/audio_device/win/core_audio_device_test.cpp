@@ -49,15 +49,21 @@ TEST_F(CoreAudioDevice, MovesBlocksBothWaysAndMeasuresTheirDelay) {
 
 TEST_F(CoreAudioDevice, PacketsOfAnyLengthLoseNoSample) {
   SimAudio_Fault("sim-microphone", SIM_PACKET_FRAMES, 441);
-  CoreCall call;
-  call.device->SetStereoRecording(false);
-  ASSERT_EQ(0, call.StartRecording());
   std::vector<int16_t> ramp;
   for (int i = 1; i <= 9600; ++i) ramp.push_back(static_cast<int16_t>(i));
-  SimAudio_WriteMic(nullptr, ramp.data(), 9600);
-  ASSERT_TRUE(CoreCall::WaitFor(call.transport.recorded_blocks, 40));
-  call.device->StopRecording();
-  const std::vector<int16_t> heard = call.transport.Take();
+  std::vector<int16_t> heard;
+  // Again when the system kept the device from running and the machine had to drop packets.
+  for (int attempt = 0; attempt < 5; ++attempt) {
+    CoreCall call;
+    call.device->SetStereoRecording(false);
+    ASSERT_EQ(0, call.StartRecording());
+    SimAudio_Gaps("sim-microphone");
+    SimAudio_WriteMic(nullptr, ramp.data(), 9600);
+    ASSERT_TRUE(CoreCall::WaitFor(call.transport.recorded_blocks, 40));
+    call.device->StopRecording();
+    heard = call.transport.Take();
+    if (SimAudio_Gaps("sim-microphone") == 0) break;
+  }
   const auto first = std::find(heard.begin(), heard.end(), 1);
   ASSERT_GT(heard.end() - first, 9600);
   EXPECT_TRUE(std::equal(ramp.begin(), ramp.end(), first));

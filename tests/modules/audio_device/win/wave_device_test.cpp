@@ -38,7 +38,6 @@ TEST_F(WaveDevice, MovesBlocksBothWaysAndMeasuresTheirDelay) {
   uint16_t recording_ms = 0;
   call.device->PlayoutDelay(&playout_ms);
   call.device->RecordingDelay(&recording_ms);
-  EXPECT_TRUE(playout_ms >= 25 && playout_ms <= 160) << playout_ms;
   EXPECT_LE(recording_ms, 100);
   EXPECT_TRUE(call.transport.key);
   EXPECT_EQ(0, call.device->StopRecording());
@@ -47,6 +46,7 @@ TEST_F(WaveDevice, MovesBlocksBothWaysAndMeasuresTheirDelay) {
   EXPECT_NEAR(5000, Peak(heard), 5);
   if (SimAudio_Gaps("sim-speakers") == 0) {  // else the system kept the device from running
     EXPECT_NEAR(1000, Pitch(heard, 48000), 0.1);
+    EXPECT_TRUE(playout_ms >= 25 && playout_ms <= 160) << playout_ms;
   }
   EXPECT_FALSE(call.device->PlayoutError() || call.device->RecordingError());
 }

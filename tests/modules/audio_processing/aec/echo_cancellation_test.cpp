@@ -18,6 +18,7 @@ struct Heard {
   double in_db, out_db;
   double has_echo, far_only, output_activity;
   bool is_untouched;
+  double share_of_voice;
 };
 
 class Canceller {
@@ -32,7 +33,8 @@ class Canceller {
   }
 
   Heard Run(double seconds) {
-    Heard heard{0, 0, 0, 0, 0, true};
+    Heard heard{0, 0, 0, 0, 0, true, 0};
+    std::vector<int16_t> voice, heard_sound;
     const int blocks = static_cast<int>(seconds * 100);
     double in = 0, out = 0;
     int samples = 0;
@@ -47,6 +49,8 @@ class Canceller {
                                high.data(), samples, stated_delay_ms, 0),
                 0);
       for (double sample : block.recorded) out += sample * sample;
+      voice.insert(voice.end(), block.voice.begin(), block.voice.end());
+      heard_sound.insert(heard_sound.end(), block.recorded.begin(), block.recorded.end());
       heard.is_untouched = heard.is_untouched && recorded == block.recorded;
       int32_t status = 0;
       RtcAec_get_echo_status(aec.get(), &status);
@@ -58,6 +62,7 @@ class Canceller {
     }
     heard.in_db = LevelDb(in, static_cast<size_t>(blocks) * samples);
     heard.out_db = LevelDb(out, static_cast<size_t>(blocks) * samples);
+    heard.share_of_voice = ShareOfVoice(voice, heard_sound);
     return heard;
   }
 
@@ -118,6 +123,7 @@ TEST_P(EchoCancellationTest, RemovesTheEchoAndTellsWhoTalks) {
   call.room.far_talks = true;
   const Heard both = call.Run(8);
   EXPECT_GT(both.out_db, near_only.out_db - 10);
+  EXPECT_GT(both.share_of_voice, 0.5);  // not the echo
   EXPECT_GT(both.has_echo, 0.8);
   EXPECT_LT(both.far_only, 0.7);
   EXPECT_GT(both.output_activity, 0.4);

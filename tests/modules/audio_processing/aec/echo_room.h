@@ -16,6 +16,7 @@ namespace OrvanRTC {
 // 10 ms at 8000 or 16000 Hz.
 struct RoomBlock {
   std::vector<int16_t> played, recorded;
+  std::vector<int16_t> voice;  // what is recorded of the talker here
 };
 
 class EchoRoom {
@@ -29,15 +30,17 @@ class EchoRoom {
 
   RoomBlock Next() {
     const int samples = rate_ / 100;
-    RoomBlock block{std::vector<int16_t>(samples), std::vector<int16_t>(samples)};
+    RoomBlock block{std::vector<int16_t>(samples), std::vector<int16_t>(samples),
+                    std::vector<int16_t>(samples)};
     for (int i = 0; i < samples; ++i, ++position_) {
       const int16_t played = far_talks ? far_[position_ % far_.size()] : int16_t{0};
       played_.push_back(played);
       block.played[i] = played;
       // The straight way and a wall.
       const double echo = gain * (Heard(delay_ms) + 0.3 * Heard(delay_ms + 3));
-      const double voice = near_talks ? near_[position_ % near_.size()] : 0;
-      block.recorded[i] = SaturateToInt16(std::lround(echo + voice + noise * normal_(random_)));
+      block.voice[i] = near_talks ? near_[position_ % near_.size()] : int16_t{0};
+      block.recorded[i] =
+          SaturateToInt16(std::lround(echo + block.voice[i] + noise * normal_(random_)));
     }
     return block;
   }
@@ -69,6 +72,20 @@ class EchoRoom {
 
 inline double LevelDb(double power_sum, size_t samples) {
   return 10 * std::log10(std::max(power_sum, 1e-3) / static_cast<double>(samples));
+}
+
+// How much of what comes out of an echo control is the voice and nothing else, 0..1. Both controls
+// answer 112 samples late.
+inline double ShareOfVoice(const std::vector<int16_t>& voice, const std::vector<int16_t>& out) {
+  constexpr size_t kLate = 112;
+  double product = 0, voice_power = 1, out_power = 1;
+  for (size_t i = kLate; i < out.size(); ++i) {
+    const double a = voice[i - kLate], b = out[i];
+    product += a * b;
+    voice_power += a * a;
+    out_power += b * b;
+  }
+  return product / std::sqrt(voice_power * out_power);
 }
 
 }  // namespace OrvanRTC

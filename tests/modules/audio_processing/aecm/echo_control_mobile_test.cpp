@@ -21,6 +21,7 @@ struct Stretch {
   double in_db, out_db;
   int statuses[4];  // blocks with each of them
   int loudest_high;
+  double share_of_voice;
 };
 
 class MobileControl {
@@ -37,6 +38,7 @@ class MobileControl {
     Stretch stretch = {};
     double in = 0, out = 0;
     size_t samples = 0;
+    std::vector<int16_t> voice, heard;
     for (int i = 0; i < seconds * 100; ++i) {
       RoomBlock block = room.Next();
       const int count = static_cast<int>(block.played.size());
@@ -48,6 +50,8 @@ class MobileControl {
                 0);
       for (double sample : block.recorded) out += sample * sample;
       samples += block.recorded.size();
+      voice.insert(voice.end(), block.voice.begin(), block.voice.end());
+      heard.insert(heard.end(), block.recorded.begin(), block.recorded.end());
       for (int sample : high)
         stretch.loudest_high = std::max(stretch.loudest_high, std::abs(sample));
       int32_t status = -1;
@@ -56,6 +60,7 @@ class MobileControl {
     }
     stretch.in_db = LevelDb(in, samples);
     stretch.out_db = LevelDb(out, samples);
+    stretch.share_of_voice = ShareOfVoice(voice, heard);
     return stretch;
   }
   // Only one side speaks, in two sentences of 2 s.
@@ -99,6 +104,7 @@ TEST(EchoControlMobileTest, RemovesTheEchoAndKeepsTheTalker) {
     call.TakeTurns(true, true);
     const Stretch both = call.Run(5);
     EXPECT_GT(both.out_db, both.in_db - 15);
+    EXPECT_GT(both.share_of_voice, 0.3);  // not the echo
     EXPECT_LT(both.out_db, both.in_db - 3);
 
     call.TakeTurns(true, false);

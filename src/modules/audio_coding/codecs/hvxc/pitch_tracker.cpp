@@ -105,11 +105,7 @@ float pitch_track_final_delayed(const HvxcPitchRecord& before, const HvxcPitchCa
   const bool before_off = IsHarmonicRelative(before.pitch, typical);
   const bool coded_off = IsHarmonicRelative(pitch, typical);
   const bool after_off = IsHarmonicRelative(after.pitch, typical);
-  if (!before_voiced) {
-    if (coded_off) return after_off ? typical : after.pitch;
-    return after_off ? pitch : search_near(coded, after);
-  }
-  if (before_off) {
+  if (!before_voiced || before_off) {
     if (coded_off) return after_off ? typical : after.pitch;
     return after_off ? pitch : search_near(coded, after);
   }
