@@ -1,13 +1,9 @@
 // How much of one core the HVXC codec takes, at both bit rates.
-//
-// Counters, in processor time: core_percent is the share of real time; median_us and worst_us are
-// per frame.
 #include <benchmark/benchmark.h>
 
-#include <algorithm>
-#include <ctime>
 #include <vector>
 
+#include "bench/frame_times.h"
 #include "modules/audio_coding/codecs/hvxc/hvxc.h"
 #include "tests/modules/audio_coding/sound_measures.h"
 #include "tools/recorded_speech.h"
@@ -16,35 +12,6 @@ namespace OrvanRTC {
 namespace {
 
 using Payload = std::vector<uint8_t>;
-
-// Other programs on the machine do not count.
-double ThreadMicroseconds() {
-  timespec time;
-  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-  return 1e6 * static_cast<double>(time.tv_sec) + 1e-3 * static_cast<double>(time.tv_nsec);
-}
-
-class FrameTimes {
- public:
-  template <typename Work>
-  void Measure(const Work& work) {
-    const double start = ThreadMicroseconds();
-    work();
-    microseconds_.push_back(ThreadMicroseconds() - start);
-  }
-
-  void Report(benchmark::State& state) {
-    std::sort(microseconds_.begin(), microseconds_.end());
-    double sum = 0;
-    for (double time : microseconds_) sum += time;
-    state.counters["core_percent"] = 100 * sum / static_cast<double>(microseconds_.size()) / 20000;
-    state.counters["median_us"] = microseconds_[microseconds_.size() / 2];
-    state.counters["worst_us"] = microseconds_.back();
-  }
-
- private:
-  std::vector<double> microseconds_;
-};
 
 const std::vector<int16_t>& Speech() {
   static const std::vector<int16_t> speech =

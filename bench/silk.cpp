@@ -1,13 +1,9 @@
 // How much of one core the SILK codec takes, on a minute of recorded speech.
-//
-// Counters, in processor time: core_percent is the share of real time; median_us and worst_us are
-// per frame.
 #include <benchmark/benchmark.h>
 
-#include <algorithm>
-#include <ctime>
 #include <vector>
 
+#include "bench/frame_times.h"
 #include "modules/audio_coding/codecs/silk/silk.h"
 #include "tools/recorded_speech.h"
 
@@ -21,37 +17,6 @@ const std::vector<int16_t>& Speech() {
   static const std::vector<int16_t> speech = RecordedSpeech("fr", 60);
   return speech;
 }
-
-// Other programs on the machine do not count.
-double ThreadMicroseconds() {
-  timespec time;
-  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-  return 1e6 * static_cast<double>(time.tv_sec) + 1e-3 * static_cast<double>(time.tv_nsec);
-}
-
-class FrameTimes {
- public:
-  template <typename Work>
-  void Measure(const Work& work) {
-    const double start = ThreadMicroseconds();
-    work();
-    microseconds_.push_back(ThreadMicroseconds() - start);
-  }
-
-  // frame_ms is the speech that one measurement stands for.
-  void Report(benchmark::State& state, double frame_ms) {
-    std::sort(microseconds_.begin(), microseconds_.end());
-    double sum = 0;
-    for (double time : microseconds_) sum += time;
-    state.counters["core_percent"] =
-        100 * sum / static_cast<double>(microseconds_.size()) / (1000 * frame_ms);
-    state.counters["median_us"] = microseconds_[microseconds_.size() / 2];
-    state.counters["worst_us"] = microseconds_.back();
-  }
-
- private:
-  std::vector<double> microseconds_;
-};
 
 std::vector<Payload> EncodeMinute(FrameTimes* times) {
   SilkEncoderInstance* encoder = nullptr;
@@ -74,7 +39,7 @@ void EncodeWideband(benchmark::State& state) {
   Speech();
   FrameTimes times;
   for (auto _ : state) EncodeMinute(&times);
-  times.Report(state, 20);
+  times.Report(state);
 }
 BENCHMARK(EncodeWideband)->Unit(benchmark::kMillisecond);
 
@@ -97,7 +62,7 @@ void DecodeWideband(benchmark::State& state) {
     }
     for (SilkDecoderInstance* decoder : decoders) Silk_Free(decoder);
   }
-  times.Report(state, 20);
+  times.Report(state);
 }
 BENCHMARK(DecodeWideband)->Arg(1)->Arg(50)->Unit(benchmark::kMillisecond);
 

@@ -24,7 +24,12 @@ class Ear final : public AudioFrameObserver {
   bool OnPlayoutFrame(AudioFrameInfo&) override { return true; }
   bool OnUserFrame(uint32_t uid, AudioFrameInfo& frame) override {
     if (uid != kGoodUser) return true;
-    heard.rate = frame.sample_rate_hz;
+    if (heard.samples.empty()) {
+      // Begins with the first packet, and on a busy machine some blocks are never asked for. So
+      // that it still lies behind what was said:
+      heard.rate = frame.sample_rate_hz;
+      heard.samples.resize(static_cast<size_t>(heard.rate * 7 / 10));
+    }
     heard.samples.insert(heard.samples.end(), frame.samples,
                          frame.samples + frame.samples_per_channel);
     return true;

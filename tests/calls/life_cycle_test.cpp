@@ -1,106 +1,108 @@
-// Calls without end, and a host that does everything at once.
-// An hour of calls runs by hand: life_cycle_test --gtest_also_run_disabled_tests
-//   --gtest_filter='*OneHour'
+// A host that does everything at once: calls start and stop, devices, codecs and settings change,
+// and packets arrive meanwhile. Says most in the thread-sanitized build.
 #include <gtest/gtest.h>
-#include <malloc.h>
 
 #include <atomic>
-#include <cstdio>
-#include <filesystem>
-#include <fstream>
+#include <functional>
+#include <random>
 #include <thread>
 
 #include "call_room.h"
 #include "platform/sim_audio.h"
-#include "tools/recorded_speech.h"
 
 namespace OrvanRTC {
 namespace {
 
-constexpr const char* kCodecs[] = {"SILKWB", "OPUS", "ZELK",   "G722",   "TALV", "L16",
-                                   "SILK",   "DRIM", "G7221c", "OPUSFB", "OPUSSWB"};
-constexpr int kRates[] = {16000, 48000, 44100, 8000, 32000};
+constexpr const char* kCodecs[] = {"SILKWB", "OPUS", "ZELK", "G722", "TALV", "L16"};
 
-const std::vector<int16_t>& Speech() {
-  static const std::vector<int16_t>& speech = *new std::vector<int16_t>(RecordedSpeech("en", 30));
-  return speech;
-}
+class Restless {
+ public:
+  ~Restless() { Stop(); }
+  // Does one thing again and again; random numbers say how.
+  void Do(std::function<void(uint32_t)> action, int pause_ms) {
+    threads_.emplace_back([this, action = std::move(action), pause_ms] {
+      std::mt19937 random(static_cast<uint32_t>(pause_ms));
+      while (!stop_) {
+        action(static_cast<uint32_t>(random()));
+        std::this_thread::sleep_for(std::chrono::milliseconds(pause_ms));
+      }
+    });
+  }
+  void Stop() {
+    stop_ = true;
+    for (std::thread& thread : threads_) thread.join();
+    threads_.clear();
+  }
 
-struct Footprint {
-  int threads;
-  size_t memory;  // bytes allocated
-  size_t pages;   // of memory in use
+ private:
+  std::atomic<bool> stop_{false};
+  std::vector<std::thread> threads_;
 };
 
-Footprint Measure() {
-  malloc_trim(0);
-  size_t size = 0, resident = 0;
-  std::ifstream("/proc/self/statm") >> size >> resident;
-  const auto threads = std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
-  return {static_cast<int>(threads), mallinfo2().uordblks, resident};
-}
-
-std::string Profile(int call) {
-  const char* codec = kCodecs[static_cast<size_t>(call) % std::size(kCodecs)];
-  const int mode = call % 3 == 0 ? 0 : call % 4;
-  return R"({"audioEngine": {"applicationMode": )" + std::to_string(mode) + R"(, "codec": ")" +
-         codec + R"(", "aecMode": )" + std::to_string(3 + call % 3) + "}}";
-}
-
-// One call: two to four users, each with other devices than in the call before; in mid-call one of
-// them changes the codec, takes another microphone, is mute for a while and restarts.
-void HoldCall(int call, double seconds) {
-  std::vector<int> rates;
-  for (int i = 0; i < 2 + call % 3; ++i) {
-    rates.push_back(kRates[static_cast<size_t>(call + i) % std::size(kRates)]);
-  }
-  CallRoom room(Profile(call), rates);
+void DoEverythingAtOnce(double seconds) {
+  CallRoom room(R"({"audioEngine": {"applicationMode": 1, "codec": "SILKWB"}})",
+                {16000, 48000, 16000});
   for (const auto& caller : room.callers) {
-    caller->said = Speech();
-    ASSERT_TRUE(caller->Start()) << "call " << call << ", user " << caller->uid;
+    caller->Say("en", -20, 0, 20);
+    ASSERT_TRUE(caller->Start());
   }
-  room.Run(seconds / 4);
-  Caller& restless = *room.callers[static_cast<size_t>(call) % rates.size()];
-  Caller& other = *room.callers[static_cast<size_t>(call + 1) % rates.size()];
-  restless.engine->setStringParameter("che.audio.codec.name",
-                                      kCodecs[static_cast<size_t>(call + 5) % std::size(kCodecs)]);
-  restless.audio()->setRecordingDevice("sim-microphone");
-  restless.engine->setBoolParameter("che.audio.mute_me", true);
-  room.Run(seconds / 4);
-  restless.engine->setBoolParameter("che.audio.mute_me", false);
-  restless.audio()->setRecordingDevice(restless.microphone.c_str());
-  // Its speaker is pulled out and put back.
-  SimAudio_SetState(other.speaker.c_str(), SIM_UNPLUGGED);
-  room.Run(seconds / 4);
-  SimAudio_SetState(other.speaker.c_str(), SIM_ACTIVE);
-  EXPECT_EQ(restless.engine->setBoolParameter("che.audio.restart", true), 0);
-  const int packets = restless.packets_sent;
-  room.Run(seconds / 4);
-  EXPECT_GT(restless.packets_sent, packets) << "call " << call;
+  Caller& caller = *room.callers[0];
+  {
+    Restless host;
+    host.Do([&](uint32_t random) { random % 2 ? caller.Stop() : (void)caller.Start(); }, 41);
+    host.Do([&](uint32_t) { caller.engine->setBoolParameter("che.audio.restart", true); }, 97);
+    host.Do(
+        [&](uint32_t random) {
+          caller.engine->setStringParameter("che.audio.codec.name",
+                                            kCodecs[random % std::size(kCodecs)]);
+          caller.audio()->setFrameNumAndInterleave(1 + random % 3, 0);
+        },
+        23);
+    host.Do(
+        [&](uint32_t random) {
+          caller.audio()->setRecordingDevice(random % 2 ? caller.microphone.c_str()
+                                                        : "sim-microphone");
+          caller.audio()->setPlayoutDevice(random % 3 ? caller.speaker.c_str() : "sim-speakers");
+        },
+        53);
+    host.Do(
+        [&](uint32_t random) {
+          SimAudio_SetState(caller.speaker.c_str(), random % 2 ? SIM_UNPLUGGED : SIM_ACTIVE);
+        },
+        150);
+    host.Do(
+        [&](uint32_t random) {
+          caller.audio()->setEcMode(3 + static_cast<int32_t>(random % 3));
+          caller.audio()->setNS(random % 2);
+          caller.audio()->setAGC(random % 3);
+          caller.audio()->setMuteStatus(random % 5 == 0);
+          caller.audio()->setVolumeReportEnable(random % 2 ? 100 : 0, 3);
+          ChatEngineStats stats;
+          caller.engine->GetStatistics(&stats);
+        },
+        13);
+    host.Do(
+        [&](uint32_t random) {
+          caller.audio()->setTransport(random % 4 ? &caller : nullptr);
+          caller.audio()->setStatsObserver(random % 4 ? &caller : nullptr);
+        },
+        31);
+    room.Run(seconds);
+  }
+
+  // Whatever state it was left in, the next call is like the first.
+  SimAudio_SetState(caller.speaker.c_str(), SIM_ACTIVE);
+  caller.Stop();
+  caller.audio()->setTransport(&caller);
+  caller.audio()->setMuteStatus(false);
+  ASSERT_TRUE(caller.Start());
+  const int packets = caller.packets_sent;
+  room.Run(1);
+  EXPECT_GT(caller.packets_sent, packets + 10);
 }
 
-void HoldCalls(int calls, int calls_before, double seconds) {
-  Footprint before{};
-  for (int call = 0; call < calls; ++call) {
-    HoldCall(call, seconds);
-    if (testing::Test::HasFatalFailure()) return;
-    const Footprint now = Measure();
-    if (call == calls_before) before = now;
-    if (call % 10 == 0 || call == calls - 1) {
-      printf("call %d: %d threads, %zu kB allocated, %zu kB resident\n", call, now.threads,
-             now.memory / 1024, now.pages * 4);
-      fflush(stdout);
-    }
-  }
-  const Footprint after = Measure();
-  EXPECT_EQ(after.threads, before.threads);
-  EXPECT_LT(after.memory, before.memory + 1000000);
-  EXPECT_LT(after.pages, before.pages + 5000);
-}
-
-TEST(LifeCycle, ManyKindsOfCalls) { HoldCalls(18, 14, 0.8); }
-
-TEST(LifeCycle, DISABLED_OneHour) { HoldCalls(200, 15, 18); }
+TEST(LifeCycle, EverythingAtOnce) { DoEverythingAtOnce(4); }
+TEST(LifeCycle, DISABLED_EverythingAtOnceForLong) { DoEverythingAtOnce(60); }
 
 }  // namespace
 }  // namespace OrvanRTC

@@ -44,7 +44,7 @@ struct Pace {
   double words;
   double listening;  // after the last word; more than the delay
 };
-constexpr Pace kShortPace = {1.5, 0.8, 0.6};
+constexpr Pace kShortPace = {1.2, 0.8, 0.6};
 constexpr Pace kHourPace = {15, 2.9, 1.2};  // words come up to a second late after a stall
 
 struct Footprint {
@@ -171,12 +171,14 @@ std::vector<int16_t> ForDevice(const Sound& sound, const Device& device) {
   return frames;
 }
 
-// What the speaker played since the last reading; one channel.
-void Listen(const Device& speaker, std::vector<int16_t>* heard) {
+// What the speaker played since the last reading, at most a second; one channel.
+int Listen(const Device& speaker, std::vector<int16_t>* heard) {
   std::vector<int16_t> frames(static_cast<size_t>(speaker.rate * speaker.channels));
   const int count = SimAudio_ReadSpeaker(speaker.id.c_str(), frames.data(), speaker.rate, 0);
-  for (int i = 0; i < count; ++i)
+  for (int i = 0; i < count; ++i) {
     heard->push_back(frames[static_cast<size_t>(i * speaker.channels)]);
+  }
+  return count;
 }
 
 // Loudness of each 10 ms, so that gain and codec do not matter.
@@ -417,10 +419,8 @@ void Party::TakeTurn(Person& talker, const Pace& pace, const std::string& after)
   const std::vector<int16_t> frames = ForDevice(words, talker.microphone());
   std::vector<Sound> heard;
   for (const auto& person : people_) {
-    Sound before{person->speaker().rate, {}};
-    for (size_t size = 1; size != before.samples.size();) {  // from before the turn
-      size = before.samples.size();
-      Listen(person->speaker(), &before.samples);
+    std::vector<int16_t> before_the_turn;
+    while (Listen(person->speaker(), &before_the_turn) > 0) {
     }
     heard.push_back({person->speaker().rate, {}});
   }
@@ -488,15 +488,13 @@ void Party::HoldCall(int call, const Pace& pace) {
 TEST(LongHours, LeaveNothingBehind) {
   const char* const hour = getenv("LONG_HOURS_CALLS");
   const int calls = hour ? atoi(hour) : 6;
-  const int settled = hour ? std::min(10, calls / 2) : 2;
+  const int settled = calls > 20 ? 10 : 2;  // from then on nothing may grow
   WriteWav(TemporaryFile("music.wav"), NextWords(5));
 
   std::unique_ptr<Party> party;
   Footprint before{}, after{};
   for (int call = 1; call <= calls; ++call) {
-    if (!party) {
-      party = std::make_unique<Party>(call / 2, call % 4 == 1 ? 0 : 2);
-    }
+    if (!party) party = std::make_unique<Party>(call / 2, call % 4 == 1 ? 0 : 2);
     party->HoldCall(call, hour ? kHourPace : kShortPace);
     if (call % 2 == 0) {
       party.reset();

@@ -1,5 +1,4 @@
 // Random payloads of every codec, as a peer could send them, for the receiving audio coding module.
-// A short run by default; FUZZ_PAYLOADS sets the number of payloads, FUZZ_SEED the beginning.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -11,16 +10,12 @@
 #include <vector>
 
 #include "common_audio/audio_frame.h"
+#include "fuzz_setting.h"
 #include "modules/audio_coding/audio_coding_module.h"
 #include "system_wrappers/clock.h"
 
 namespace OrvanRTC {
 namespace {
-
-uint64_t Setting(const char* name, uint64_t otherwise) {
-  const char* value = std::getenv(name);
-  return value ? std::strtoull(value, nullptr, 10) : otherwise;
-}
 
 class Listener {
  public:
@@ -100,8 +95,8 @@ class Listener {
 };
 
 TEST(AudioCodingFuzz, SurvivesEveryPayloadAndGoesOn) {
-  const uint64_t payloads = Setting("FUZZ_PAYLOADS", 20000);
-  const uint64_t seed = Setting("FUZZ_SEED", 1);
+  const uint64_t payloads = FuzzSetting("FUZZ_PAYLOADS", 20000);
+  const uint64_t seed = FuzzSetting("FUZZ_SEED", 1);
   constexpr int kRound = 500;
   for (uint64_t round = 0; round * kRound < payloads; ++round) {
     SCOPED_TRACE("FUZZ_SEED=" + std::to_string(seed + round) + " FUZZ_PAYLOADS=1");

@@ -1,12 +1,11 @@
-// Random payloads for the decoders of TALV. Any bits of the right number are a frame. A short run
-// by default; FUZZ_PAYLOADS sets the number of payloads, FUZZ_SEED the beginning.
+// Random payloads for the decoders of TALV. Any bits of the right number are a frame.
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <memory>
 #include <random>
 #include <vector>
 
+#include "fuzz_setting.h"
 #include "modules/audio_coding/codecs/audio_decoder.h"
 #include "modules/audio_coding/codecs/hvxc/frame_format.h"
 #include "modules/audio_coding/codecs/hvxc/hvxc.h"
@@ -14,11 +13,6 @@
 
 namespace OrvanRTC {
 namespace {
-
-unsigned Setting(const char* name, unsigned otherwise) {
-  const char* value = std::getenv(name);
-  return value ? static_cast<unsigned>(std::atoll(value)) : otherwise;
-}
 
 // The energy of a steady vowel, once the frames before it are forgotten.
 double VowelEnergy(AudioDecoder* decoder, int frame_bytes) {
@@ -40,15 +34,15 @@ double VowelEnergy(AudioDecoder* decoder, int frame_bytes) {
 
 TEST(HvxcFuzz, SurvivesAnyPayloadAndPlaysOn) {
   HvxcSetTextSink([](HvxcStream, const char*) {});
-  const unsigned rounds = Setting("FUZZ_PAYLOADS", 20000);
+  const uint64_t rounds = FuzzSetting("FUZZ_PAYLOADS", 20000);
   for (int codec_type : {kDecoderTALV2k, kDecoderTALV4k}) {
     const int frame_bytes = codec_type == kDecoderTALV2k ? 5 : 10;
     const std::unique_ptr<AudioDecoder> decoder = CreateAudioDecoder(codec_type);
     const std::unique_ptr<AudioDecoder> untouched = CreateAudioDecoder(codec_type);
     ASSERT_EQ(0, decoder->Init());
     ASSERT_EQ(0, untouched->Init());
-    std::mt19937 random(Setting("FUZZ_SEED", 1));
-    for (unsigned round = 0; round < rounds; ++round) {
+    std::mt19937 random(static_cast<uint32_t>(FuzzSetting("FUZZ_SEED", 1)));
+    for (uint64_t round = 0; round < rounds; ++round) {
       std::vector<uint8_t> payload(random() % 4 == 0 ? random() % 100 : frame_bytes);
       for (uint8_t& byte : payload) byte = static_cast<uint8_t>(random());
       const int size = static_cast<int>(payload.size());

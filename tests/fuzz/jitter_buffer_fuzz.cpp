@@ -1,5 +1,4 @@
-// Random packets and calls for the jitter buffer with every decoder there is. A short run by
-// default; FUZZ_PAYLOADS sets the number of payloads, FUZZ_SEED the beginning.
+// Random packets and calls for the jitter buffer with every decoder there is.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -11,16 +10,12 @@
 #include <random>
 #include <vector>
 
+#include "fuzz_setting.h"
 #include "modules/audio_coding/codecs/pcm16b/pcm16b.h"
 #include "modules/audio_coding/jitter_buffer/jitter_buffer.h"
 
 namespace OrvanRTC {
 namespace {
-
-int64_t FromEnvironment(const char* name, int64_t otherwise) {
-  const char* value = std::getenv(name);
-  return value ? std::atoll(value) : otherwise;
-}
 
 class Fuzzer {
  public:
@@ -232,10 +227,10 @@ class Fuzzer {
 };
 
 TEST(JitterBufferFuzz, SurvivesAnythingAndGoesOn) {
-  const int64_t payloads = FromEnvironment("FUZZ_PAYLOADS", 20000);
-  const auto seed = static_cast<uint64_t>(FromEnvironment("FUZZ_SEED", 1));
+  const uint64_t payloads = FuzzSetting("FUZZ_PAYLOADS", 20000);
+  const uint64_t seed = FuzzSetting("FUZZ_SEED", 1);
   constexpr int kRound = 500;
-  for (int64_t round = 0; round * kRound < payloads; ++round) {
+  for (uint64_t round = 0; round * kRound < payloads; ++round) {
     SCOPED_TRACE(testing::Message() << "FUZZ_SEED=" << seed + round << " FUZZ_PAYLOADS=1");
     Fuzzer fuzzer(seed + round);
     for (int i = 0; i < kRound; ++i) {

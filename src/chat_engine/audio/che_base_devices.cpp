@@ -103,35 +103,36 @@ int32_t ChEBaseImpl::Init(bool) {
 void ChEBaseImpl::UndoInit() {
   process_thread()->DeRegisterModule(device());
   process_thread()->Stop();
+  device()->RegisterEventObserver(nullptr);
   std::lock_guard<CriticalSectionWrapper> guard(device_lock());
   coding()->RegisterTransportCallback(nullptr);
   coding()->RegisterVADCallback(nullptr);
-  device()->RegisterEventObserver(nullptr);
   device()->RegisterAudioCallback(nullptr);
   device()->Terminate();
 }
 
+// The process thread holds its own lock and that of the device's observer while it takes the device
+// lock, so both are registered without that.
 int32_t ChEBaseImpl::InitADM(DeviceFailure* failure) {
-  std::lock_guard<CriticalSectionWrapper> guard(device_lock());
   Warn(device()->RegisterEventObserver(this), kDeviceModuleFailed, kTraceWarning,
        "InitADM() failed to register event observer for the ADM");
-  Warn(device()->RegisterAudioCallback(this), kDeviceModuleFailed, kTraceWarning,
-       "InitADM() failed to register audio callback for the ADM");
-  device()->UseExternalDevice(ProfileUsesExternalAudioDevice());
-  if (const int32_t result = device()->Init(); result != 0) {
-    failure->error = result;
-    statistics().SetLastError(kDeviceModuleFailed, kTraceError,
-                              "InitADM() failed to initialize the ADM");
-    return -1;
+  {
+    std::lock_guard<CriticalSectionWrapper> guard(device_lock());
+    Warn(device()->RegisterAudioCallback(this), kDeviceModuleFailed, kTraceWarning,
+         "InitADM() failed to register audio callback for the ADM");
+    device()->UseExternalDevice(ProfileUsesExternalAudioDevice());
+    if (const int32_t result = device()->Init(); result != 0) {
+      failure->error = result;
+      statistics().SetLastError(kDeviceModuleFailed, kTraceError,
+                                "InitADM() failed to initialize the ADM");
+      return -1;
+    }
+    PreparePlayoutDevice();
+    PrepareRecordingDevice();
+    ChooseChannels();
   }
-  if (Check(process_thread()->RegisterModule(device()), kDeviceModuleFailed,
-            "InitADM() failed to register the ADM") != 0) {
-    return -1;
-  }
-  PreparePlayoutDevice();
-  PrepareRecordingDevice();
-  ChooseChannels();
-  return 0;
+  return Check(process_thread()->RegisterModule(device()), kDeviceModuleFailed,
+               "InitADM() failed to register the ADM");
 }
 
 // No device was there when one was to be selected; some may have come since.
@@ -403,19 +404,19 @@ int32_t ChEBaseImpl::TerminateInternal() {
          "TerminateInternal() failed to de-register transport callback (Audio coding module)");
     Warn(coding()->RegisterVADCallback(nullptr), kCodingFailed, kTraceWarning,
          "TerminateInternal() failed to de-register VAD callback (Audio coding module)");
-    // The process thread may wait for the device lock, so it is not held here.
+    // The process thread may wait for the device lock, so it is not held yet.
     Warn(process_thread()->DeRegisterModule(device()), kProcessThreadFailed, kTraceError,
          "TerminateInternal() failed to deregister ADM");
     Warn(process_thread()->Stop(), kProcessThreadFailed, kTraceError,
          "TerminateInternal() failed to stop module process thread");
+    Warn(device()->RegisterEventObserver(nullptr), kDeviceModuleFailed, kTraceWarning,
+         "TerminateInternal() failed to de-register event observer for the ADM");
 
     std::lock_guard<CriticalSectionWrapper> device_guard(device_lock());
     Warn(device()->StopPlayout(), kDeviceOperationFailed, kTraceWarning,
          "TerminateInternal() failed to stop playout");
     Warn(device()->StopRecording(), kDeviceOperationFailed, kTraceWarning,
          "TerminateInternal() failed to stop recording");
-    Warn(device()->RegisterEventObserver(nullptr), kDeviceModuleFailed, kTraceWarning,
-         "TerminateInternal() failed to de-register event observer for the ADM");
     Warn(device()->RegisterAudioCallback(nullptr), kDeviceModuleFailed, kTraceWarning,
          "TerminateInternal() failed to de-register audio callback for the ADM");
     Warn(device()->Terminate(), kDeviceModuleFailed, kTraceError,

@@ -68,6 +68,7 @@ int32_t AudioCodingModuleImpl::ChangeId(int32_t id) {
   for (const auto& codec : codecs_) {
     if (codec) codec->SetUniqueID(id);
   }
+  if (secondary_encoder_) secondary_encoder_->SetUniqueID(id);
   receiver_.set_id(id);
   return 0;
 }

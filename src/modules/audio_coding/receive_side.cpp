@@ -174,8 +174,10 @@ int32_t AudioCodingModuleImpl::SetPacketTiming(int32_t samples, int32_t threshol
 }
 
 int32_t AudioCodingModuleImpl::SetDtxMode(int32_t mode) {
-  std::lock_guard guard(*acm_crit_sect_);
-  dtx_mode_ = mode;
+  {
+    std::lock_guard guard(*acm_crit_sect_);
+    dtx_mode_ = mode;
+  }
   return receiver_.jitter_buffer()->SetDtxMode(mode);
 }
 

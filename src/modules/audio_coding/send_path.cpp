@@ -241,7 +241,9 @@ void AudioCodingModuleImpl::WrapInRed(uint8_t* stream, Payload* payload) {
   if (is_first_red_) {
     payload->send = false;
   } else {
-    std::copy_n(red_buffer_, f.fragmentationLength[1], stream + f.fragmentationOffset[1]);
+    // Without a gap, so that the length tells where the last part ends.
+    f.fragmentationOffset[1] = static_cast<uint32_t>(length);
+    std::copy_n(red_buffer_, f.fragmentationLength[1], stream + length);
     f.fragmentationPlType[1] = f.fragmentationPlType[0];
     f.fragmentationTimeDiff[1] = static_cast<uint16_t>(payload->timestamp - last_red_timestamp_);
   }
@@ -313,7 +315,7 @@ int32_t AudioCodingModuleImpl::ProcessDualStream(uint8_t* stream, Payload* paylo
   fragmentation->fragmentationVectorSize = static_cast<uint16_t>(count);
   int32_t result = 0;
   for (int i = 0; i < count; ++i) {
-    uint8_t* to = stream + fragmentation->fragmentationOffset[i];
+    uint8_t* to = stream + payload->length;
     int32_t length = static_cast<int32_t>(waiting_length);
     if (parts[i].encoder) {
       length = encode(parts[i].encoder, to);
@@ -327,6 +329,7 @@ int32_t AudioCodingModuleImpl::ProcessDualStream(uint8_t* stream, Payload* paylo
                         : "ProcessDualStream(): Encoding of secondary encoder Failed");
       continue;
     }
+    fragmentation->fragmentationOffset[i] = static_cast<uint32_t>(payload->length);
     fragmentation->fragmentationLength[i] = static_cast<uint32_t>(length);
     fragmentation->fragmentationPlType[i] = parts[i].payload_type;
     fragmentation->fragmentationTimeDiff[i] =

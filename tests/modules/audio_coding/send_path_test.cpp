@@ -63,9 +63,11 @@ class NotingTransport : public AudioPacketizationCallback {
       const uint32_t size = fragmentation->fragmentationLength[i];
       notes << " {" << static_cast<int>(fragmentation->fragmentationPlType[i]) << " -"
             << fragmentation->fragmentationTimeDiff[i] << ' ' << size << '}';
+      const uint32_t offset = fragmentation->fragmentationOffset[i];
+      EXPECT_LE(offset + size, length);
       // Payloads are filled with their own length.
-      EXPECT_EQ(size, payload[fragmentation->fragmentationOffset[i]]);
-      EXPECT_EQ(size, payload[fragmentation->fragmentationOffset[i] + size - 1]);
+      EXPECT_EQ(size, payload[offset]);
+      EXPECT_EQ(size, payload[offset + size - 1]);
     }
     notes << "; ";
     return result;

@@ -256,6 +256,7 @@ int JitterBufferImpl::StartOver(const RTPHeader* header, Step* step) {
   decision_logic_->SoftReset();
   buffer_level_filter_.Reset();
   delay_manager_.Reset();
+  delay_manager_.set_streaming_mode(decision_logic_->playout_mode() == kPlayoutStreaming);
   stats_.ResetMcu();
   return kNoError;
 }

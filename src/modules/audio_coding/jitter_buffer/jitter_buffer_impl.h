@@ -122,6 +122,7 @@ class JitterBufferImpl : public JitterBuffer {
                            uint32_t receive_timestamp, bool is_sync, uint32_t* internal_timestamp);
   bool AcceptsSyncPacket(const RTPHeader& rtp_header) const;
   uint8_t CodecPayloadType(uint8_t payload_type, const uint8_t* payload, int length) const;
+  bool IsOtherSpeechCodec(uint8_t payload_type) const;
   bool IsStereo(uint8_t payload_type);
   bool CountArrival(uint16_t sequence_number, uint8_t payload_type, uint32_t timestamp,
                     bool starts_over);

@@ -73,8 +73,11 @@ int JitterBufferImpl::InsertPacketInternal(const RTPHeader& rtp_header, const ui
   uint32_t timestamp = rtp_header.timestamp;
   if (!redundant_copy) {
     if (starts_over) timestamp_scaler_.Reset();
-    timestamp =
-        timestamp_scaler_.ToInternal(timestamp, CodecPayloadType(payload_type, payload, length));
+    const uint8_t codec_type = CodecPayloadType(payload_type, payload, length);
+    // Another codec may count over timestamps that were there before, as G.722 does with its slower
+    // clock: these are no duplicates.
+    if (length > 0 && IsOtherSpeechCodec(codec_type)) duplicate_table_.fill(kNoTimestamp);
+    timestamp = timestamp_scaler_.ToInternal(timestamp, codec_type);
     *internal_timestamp = timestamp;
   }
   const uint32_t frame_index = timestamp / decoder_frame_length_;
@@ -169,6 +172,11 @@ uint8_t JitterBufferImpl::CodecPayloadType(uint8_t payload_type, const uint8_t* 
   if (!decoder_database_.IsRed(payload_type)) return payload_type;
   std::vector<RedBlock> blocks;
   return ParseRed(payload, length, &blocks) ? blocks.back().payload_type : payload_type;
+}
+
+bool JitterBufferImpl::IsOtherSpeechCodec(uint8_t payload_type) const {
+  return current_rtp_payload_type_ != kNoPayloadType && payload_type != current_rtp_payload_type_ &&
+         !decoder_database_.IsComfortNoise(payload_type) && !decoder_database_.IsDtmf(payload_type);
 }
 
 bool JitterBufferImpl::IsStereo(uint8_t payload_type) {

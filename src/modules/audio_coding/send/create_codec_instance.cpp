@@ -1,9 +1,6 @@
 // The one place that knows the encoder wrappers of all codecs: a new codec gets its line here.
-#include "modules/audio_coding/send/acm_g722_1c.h"
-#include "modules/audio_coding/send/acm_hvxc.h"
-#include "modules/audio_coding/send/acm_silk.h"
+#include "modules/audio_coding/send/acm_speech.h"
 #include "modules/audio_coding/send/acm_waveform.h"
-#include "modules/audio_coding/send/acm_zelk.h"
 #include "modules/audio_coding/send/codec_database.h"
 
 namespace OrvanRTC {

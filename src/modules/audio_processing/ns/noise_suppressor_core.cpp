@@ -193,9 +193,11 @@ void Suppressor::EstimateNoise() {
   int32_t posterior[kMaxNsBins], prior[kMaxNsBins];
   const uint64_t learnt = std::min(block_index_, kStartupBlocks);
   for (int32_t i = 0; i < spectrum_.bins; ++i) {
-    noise[i] = static_cast<uint32_t>((quantile_noise_.noise()[i] * learnt +
-                                      startup_noise_.noise()[i] * (kStartupBlocks - learnt)) /
-                                     kStartupBlocks);
+    // No part of a block holds more noise than sound.
+    const uint64_t quantile = std::min(quantile_noise_.noise()[i], spectrum_.magnitude[i]);
+    noise[i] = static_cast<uint32_t>(
+        (quantile * learnt + startup_noise_.noise()[i] * (kStartupBlocks - learnt)) /
+        kStartupBlocks);
     previous_snr_[i] = NsRatio((uint64_t{previous_magnitude_[i]} * gain_[i]) >> 14, noise_[i]);
     Rate(i, noise[i], &posterior[i], &prior[i]);
   }

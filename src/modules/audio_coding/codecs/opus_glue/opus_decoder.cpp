@@ -31,6 +31,10 @@ int AudioDecoderOpus::Decode(const uint8_t* encoded, int encoded_len, int16_t* d
 int AudioDecoderOpus::DecodeRedundant(const uint8_t* encoded, int encoded_len, int16_t* decoded,
                                       SpeechType* speech_type) {
   if (!decoder_) return -1;
+  // A redundant payload repeats a whole packet; there is no other copy in it then.
+  if (!Opus_PacketHasFec(encoded, encoded_len)) {
+    return Decode(encoded, encoded_len, decoded, speech_type);
+  }
   int16_t type = 1;
   const int samples = Opus_DecodeFec(decoder_.get(), encoded, encoded_len, decoded, &type);
   *speech_type = Kind(type);

@@ -93,8 +93,7 @@ struct SilkEncoderBase : SilkPacketContext {
   SilkNsqState nsq;
   int8_t pulses[kSilkMaxFrame];
 
-  // The redundant copy of the packet (LBRR), and that of the packet before, which waits for this
-  // one
+  // The redundant copy (LBRR) of this packet, and that of the packet before, to be sent behind it
   int32_t lbrr_enabled;
   int32_t lbrr_gain_increase;
   SilkRangeCoder lbrr_range_coder;
@@ -124,7 +123,7 @@ void SilkEnc_QueryControl(const SilkEncoderBase& state, SilkEncoderControl* cont
 int SilkEnc_SelectInternalRate(SilkEncoderBase* state, const SilkEncoderControl& control);
 // Whether the input resampler is not the one for this rate.
 bool SilkEnc_ResamplerChanges(const SilkEncoderBase& state, int fs_kHz);
-// Makes it so, and brings the 45 ms in `analysis` from the old internal rate to the new one.
+// Sets up the one that is, and brings the 45 ms in `analysis` from the old rate to the new one.
 void SilkEnc_SetupResamplers(SilkEncoderBase* state, int fs_kHz, int16_t* analysis);
 void SilkEnc_SetupSampleRate(SilkEncoderBase* state, int fs_kHz);
 // The other settings. Errors add up. `warping` counts at complexity 0 only.

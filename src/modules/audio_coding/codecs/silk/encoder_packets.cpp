@@ -28,6 +28,16 @@ bool IsLastFrame(const SilkEncoderBase& state) {
   return (state.frames_in_packet + 1) * 20 >= state.packet_ms;
 }
 
+// Writes out the packet, and the copy of the one before it if there is room. Returns the bytes.
+int32_t FinishPacket(SilkEncoderBase* state, int32_t bytes, int32_t budget, uint8_t* output) {
+  SilkRc_EncFinish(&state->range_coder);
+  std::copy_n(state->range_coder.buffer, bytes, output);
+  const int32_t copy_bytes = state->previous_lbrr_bytes;
+  if (budget < bytes + copy_bytes) return bytes;
+  std::copy_n(state->previous_lbrr, copy_bytes, output + bytes);
+  return bytes + copy_bytes;
+}
+
 // Keeps the copy of a complete packet for the next one.
 void KeepLbrr(SilkEncoderBase* state) {
   state->previous_lbrr_bytes = 0;
@@ -104,12 +114,9 @@ int SilkEnc_WriteFrame(SilkEncoderBase* state, const SilkFrameIndices& indices, 
   }
   SilkEnc_EncodeParameters(state, indices, rc, state->pulses);
   const bool last = IsLastFrame(*state);
-  const bool copy_follows = state->previous_lbrr_bytes > 0;
-  SilkRc_Encode(rc,
-                !last          ? kMoreFrames
-                : copy_follows ? kPreviousPacketFollows
-                               : kLastFrame,
-                kSilkTerminationCdf);
+  int terminator = kMoreFrames;
+  if (last) terminator = state->previous_lbrr_bytes > 0 ? kPreviousPacketFollows : kLastFrame;
+  SilkRc_Encode(rc, terminator, kSilkTerminationCdf);
   int32_t bytes = 0;
   SilkRc_Length(rc, &bytes);
 
@@ -122,12 +129,7 @@ int SilkEnc_WriteFrame(SilkEncoderBase* state, const SilkFrameIndices& indices, 
     status = kSilkEncBudgetTooSmall;
   } else if (last) {
     if (primary_bytes != nullptr) *primary_bytes = bytes;
-    SilkRc_EncFinish(rc);
-    std::copy_n(rc->buffer, bytes, output);
-    if (copy_follows && budget >= bytes + state->previous_lbrr_bytes) {
-      std::copy_n(state->previous_lbrr, state->previous_lbrr_bytes, output + bytes);
-      bytes += state->previous_lbrr_bytes;
-    }
+    bytes = FinishPacket(state, bytes, budget, output);
     *byte_count = bytes;
     KeepLbrr(state);
   }

@@ -107,12 +107,7 @@ int FindCandidates(int lags8[kMaxPitchCandidates], const float* signal8, float t
   return count;
 }
 
-// What the 8 kHz search found.
-struct OpenLoopLag {
-  int lag = -1;
-  int contour = 0;
-  float correlation = 0.0f;  // sum over the subframes
-};
+using OpenLoopLag = PitchAt8Khz<float>;
 
 class LagSearch8Khz {
  public:
@@ -140,19 +135,8 @@ class LagSearch8Khz {
     float best_biased = -1000.0f;
     for (int lag = kMinLag8; lag <= kMaxLag8; ++lag) {
       if (!lags_.searched[lag]) continue;
-      int contour = 0;
-      float correlation = -1000.0f;
-      for (int j = 0; j < contours; ++j) {
-        float sum = 0.0f;
-        for (int k = 0; k < kPitchSubframes; ++k) {
-          sum += correlation_[k][lag + kSilkContourTable8kHz[k][j]];
-        }
-        if (sum > correlation) {
-          correlation = sum;
-          contour = j;
-        }
-      }
-      correlation = std::max(correlation, 0.0f);
+      float correlation = 0.0f;
+      const int contour = BestContour8Khz(correlation_, lag, contours, &correlation);
       const float lag_log = std::log2(static_cast<float>(lag));
       float biased = correlation - kShortLagBias * lag_log;
       if (previous_lag > 0) {

@@ -3,6 +3,7 @@
 #define MODULES_AUDIO_CODING_CODECS_SILK_PITCH_SEARCH_RANGE_H_
 
 #include <algorithm>
+#include <limits>
 
 #include "modules/audio_coding/codecs/silk/constant_tables.h"
 
@@ -36,6 +37,33 @@ struct PitchLags8Khz {
     }
   }
 };
+
+// What the 8 kHz search finds.
+template <typename Sum>
+struct PitchAt8Khz {
+  int lag = -1;  // none
+  int contour = 0;
+  Sum correlation = 0;  // over the subframes
+};
+
+// The contour along which the correlations of the subframes, by lag, sum up best.
+template <typename Sum, typename Correlation>
+int BestContour8Khz(const Correlation (&correlations)[kPitchSubframes][kMaxLag8 + 3], int lag,
+                    int contours, Sum* best_sum) {
+  int best = 0;
+  *best_sum = std::numeric_limits<Sum>::lowest();
+  for (int j = 0; j < contours; ++j) {
+    Sum sum = 0;
+    for (int k = 0; k < kPitchSubframes; ++k) {
+      sum += correlations[k][lag + kSilkContourTable8kHz[k][j]];
+    }
+    if (sum > *best_sum) {
+      *best_sum = sum;
+      best = j;
+    }
+  }
+  return best;
+}
 
 // The search at the internal rate, by complexity: how far the contours reach from the lag, with
 // the four samples over which the lag itself moves, and which contours are tried.

@@ -93,12 +93,7 @@ int FindCandidates(int lags8[kMaxPitchCandidates], const int16_t* signal8,
   return count;
 }
 
-// What the 8 kHz search found.
-struct OpenLoopLag {
-  int lag = -1;
-  int contour = 0;
-  int32_t correlation_Q15 = 0;  // sum over the subframes
-};
+using OpenLoopLag = PitchAt8Khz<int32_t>;  // Q15
 
 class LagSearch8Khz {
  public:
@@ -124,18 +119,8 @@ class LagSearch8Khz {
     int32_t best_biased = INT32_MIN;
     for (int lag = kMinLag8; lag <= kMaxLag8; ++lag) {
       if (!lags_.searched[lag]) continue;
-      int contour = 0;
-      int32_t correlation = INT32_MIN;
-      for (int j = 0; j < contours; ++j) {
-        int32_t sum = 0;
-        for (int k = 0; k < kPitchSubframes; ++k) {
-          sum += correlation_Q15_[k][lag + kSilkContourTable8kHz[k][j]];
-        }
-        if (sum > correlation) {
-          correlation = sum;
-          contour = j;
-        }
-      }
+      int32_t correlation = 0;
+      const int contour = BestContour8Khz(correlation_Q15_, lag, contours, &correlation);
       const int32_t lag_log_Q7 = ApproxLog2(lag);
       int32_t biased = correlation - ((kLagBias_Q15 * lag_log_Q7) >> 7);
       if (previous_lag > 0) {
@@ -250,7 +235,7 @@ int ZelkEnc_PitchAnalysis(const int16_t* signal, const ZelkPitchSearch& search, 
     return 1;
   }
 
-  *ltp_correlation_Q15 = SqrtApprox(std::max(found.correlation_Q15, 0) << 13);
+  *ltp_correlation_Q15 = SqrtApprox(std::max(found.correlation, 0) << 13);
   if (fs_kHz == 8) {
     for (int k = 0; k < kPitchSubframes; ++k) {
       pitch->lags[k] = found.lag + kSilkContourTable8kHz[k][found.contour];

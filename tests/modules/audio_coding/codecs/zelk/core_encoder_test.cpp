@@ -8,9 +8,9 @@
 #include <vector>
 
 #include "modules/audio_coding/codecs/silk/decoder.h"
-#include "modules/audio_coding/codecs/silk/resampler.h"
 #include "modules/audio_coding/codecs/zelk/core_analysis.h"
 #include "modules/audio_coding/codecs/zelk/core_encoder.h"
+#include "tests/modules/audio_coding/sound_measures.h"
 #include "tools/recorded_speech.h"
 
 namespace OrvanRTC {
@@ -19,14 +19,8 @@ namespace {
 // The first seconds of a minute of speech.
 std::vector<int16_t> Speech(int rate, int seconds) {
   static const std::vector<int16_t> minute = RecordedSpeech("fr", 60);
-  std::vector<int16_t> speech(minute.begin(), minute.begin() + seconds * kRecordedSpeechRateHz);
-  if (rate == kRecordedSpeechRateHz) return speech;
-  SilkResamplerState resampler;
-  std::vector<int16_t> resampled(seconds * rate + 64);
-  SilkResamplerInit(&resampler, kRecordedSpeechRateHz, rate);
-  SilkResample(&resampler, resampled.data(), speech.data(), static_cast<int>(speech.size()));
-  resampled.resize(seconds * rate);
-  return resampled;
+  const auto end = minute.begin() + seconds * kRecordedSpeechRateHz;
+  return Resampled({minute.begin(), end}, kRecordedSpeechRateHz, rate);
 }
 
 // A core encoder and the decoder that hears it.

@@ -10,10 +10,10 @@
 #include <string>
 #include <vector>
 
-#include "modules/audio_coding/codecs/silk/resampler.h"
 #include "modules/audio_coding/codecs/silk/silk.h"
 #include "modules/audio_coding/codecs/zelk/core_encoder.h"
 #include "modules/audio_coding/codecs/zelk/filter_bank.h"
+#include "tests/modules/audio_coding/sound_measures.h"
 #include "tools/recorded_speech.h"
 
 namespace OrvanRTC {
@@ -41,12 +41,7 @@ Decoder CreateDecoder(int api_Hz) {
 
 std::vector<int16_t> Minute(int api_Hz) {
   static const std::vector<int16_t> speech = RecordedSpeech("fr", 60);
-  if (api_Hz == kRecordedSpeechRateHz) return speech;
-  std::vector<int16_t> faster(2 * speech.size());
-  SilkResamplerState resampler;
-  SilkResamplerInit(&resampler, kRecordedSpeechRateHz, api_Hz);
-  SilkResample(&resampler, faster.data(), speech.data(), static_cast<int>(speech.size()));
-  return faster;
+  return Resampled(speech, kRecordedSpeechRateHz, api_Hz);
 }
 
 double Level(const std::vector<int16_t>& samples) {
