@@ -4,7 +4,7 @@
 //
 // Times are processor time, so that other programs on the machine don't count.
 #include <chat_engine/chat_engine.h>
-#include <sys/resource.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -12,6 +12,8 @@
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
+#include <filesystem>
+#include <fstream>
 #include <mutex>
 #include <string>
 #include <thread>
@@ -44,6 +46,23 @@ double Milliseconds(clockid_t clock) {
   timespec time;
   clock_gettime(clock, &time);
   return 1e3 * static_cast<double>(time.tv_sec) + 1e-6 * static_cast<double>(time.tv_nsec);
+}
+
+// Of all threads but the host's and those of the simulated machine.
+double EngineMilliseconds() {
+  double sum = 0;
+  for (const auto& task : std::filesystem::directory_iterator("/proc/self/task")) {
+    std::string name, skipped;
+    std::ifstream(task.path() / "comm") >> name;
+    if (task.path().filename() == std::to_string(getpid()) || name.starts_with("sim_")) continue;
+    std::ifstream stat(task.path() / "stat");
+    std::getline(stat, skipped, ')');
+    for (int i = 0; i < 11; ++i) stat >> skipped;
+    double user = 0, system = 0;
+    stat >> user >> system;
+    sum += (user + system) * 1000 / static_cast<double>(sysconf(_SC_CLK_TCK));
+  }
+  return sum;
 }
 
 struct Packet {
@@ -159,7 +178,7 @@ void Measure(const std::string& profile, const std::vector<Packet>& packets, uin
     const double now = packet_ms * static_cast<double>(turn);
     if (now >= settling_ms && !call.host.measures) {
       call.host.measures = true;
-      start_ms = Milliseconds(CLOCK_PROCESS_CPUTIME_ID);
+      start_ms = EngineMilliseconds();
       delivery_ms = 0;
     }
     if (now >= settling_ms + 1000 * seconds) break;
@@ -175,7 +194,7 @@ void Measure(const std::string& profile, const std::vector<Packet>& packets, uin
         begin + std::chrono::microseconds(static_cast<int64_t>(1000 * (now + packet_ms))));
   }
   call.host.measures = false;
-  const double all_ms = Milliseconds(CLOCK_PROCESS_CPUTIME_ID) - start_ms;
+  const double all_ms = EngineMilliseconds() - start_ms;
   std::this_thread::sleep_for(std::chrono::milliseconds(30));
   const std::vector<double>& blocks = call.host.block_ms;
   double sum = 0;

@@ -1,9 +1,9 @@
 // Life and death of an engine's parts; parameters go to their dispatcher.
 #include "chat_engine/chat_engine_impl.h"
 
+#include "chat_engine/audio/statistics_block.h"
 #include "chat_engine/engine_parts.h"
 #include "chat_engine/parameters/parameter_helper.h"
-#include "chat_engine/audio/statistics_block.h"
 #include "engine_profile/engine_profile.h"
 
 namespace OrvanRTC {

@@ -163,8 +163,9 @@ void ChangeMicrophones(int times) {
   {
     DeviceHost host(kPlainProfile);
     ASSERT_EQ(host.engine->StartCall(), 0);
-    const std::vector<int16_t> first = Tone(kFirstHz, 48000, 100 * 48000, 4000);
-    const std::vector<int16_t> second = Tone(kSecondHz, 44100, 100 * 44100, 4000);
+    const int seconds = 10 + 4 * times;
+    const std::vector<int16_t> first = Tone(kFirstHz, 48000, seconds * 48000, 4000);
+    const std::vector<int16_t> second = Tone(kSecondHz, 44100, seconds * 44100, 4000);
     SimAudio_WriteMic("sim-microphone", first.data(), static_cast<int>(first.size()));
     SimAudio_WriteMic("headset", second.data(), static_cast<int>(second.size()));
     EXPECT_GE(MsUntilHeard(kFirstHz), 0);

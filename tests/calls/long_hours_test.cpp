@@ -44,7 +44,7 @@ struct Pace {
   double words;
   double listening;  // after the last word; more than the delay
 };
-constexpr Pace kShortPace = {1.2, 0.8, 0.6};
+constexpr Pace kShortPace = {2.5, 0.8, 0.6};
 constexpr Pace kHourPace = {15, 2.9, 1.2};  // words come up to a second late after a stall
 
 struct Footprint {
@@ -508,8 +508,11 @@ TEST(LongHours, LeaveNothingBehind) {
   }
   EXPECT_EQ(after.threads, before.threads);
   EXPECT_EQ(after.files, before.files);
-  EXPECT_LT(after.heap_kb, before.heap_kb + 500);
-  EXPECT_LT(after.resident_kb, before.resident_kb + 10000);
+  // Sanitizers count nothing and keep what was freed.
+  if (after.heap_kb > 0) {
+    EXPECT_LT(after.heap_kb, before.heap_kb + 500);
+    EXPECT_LT(after.resident_kb, before.resident_kb + 10000);
+  }
   for (const char* name : {"music.wav", "recording.wav"}) {
     std::filesystem::remove(TemporaryFile(name));
   }

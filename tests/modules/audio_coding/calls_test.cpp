@@ -128,10 +128,14 @@ TEST(CallsTest, SoundTravelsWithEveryCodec) {
       {"G.722.1C at 32 kbit/s", 6, 80, 80, 640, 0.99},
       {"G.722.1C at 24 kbit/s", 7, 60, 60, 640, 0.99},
       {"Opus", 8, 10, 90, 320, 0.9},
+      {"Opus at 32 kHz", 9, 60, 180, 640, 0.7},
       {"SILK", 15, 14, 26, 160, 0.8},
       {"SILK wide", 16, 27, 50, 320, 0.8},
       {"ZELK", 17, 16, 31, 320, 0.8},
       {"DRIM", 18, 30, 57, 640, 0.8},
+      // These describe the voice and keep nothing of its waveform.
+      {"TALV", 19, 5, 5, 160, 0},
+      {"TALV at 4 kbit/s", 20, 10, 10, 160, 0},
   };
   const Samples speech = RecordedSpeech("en", 8);
   for (const Case& c : cases) {
@@ -147,6 +151,7 @@ TEST(CallsTest, SoundTravelsWithEveryCodec) {
     EXPECT_GE(bytes, c.min_bytes);
     EXPECT_LE(bytes, c.max_bytes);
     EXPECT_GT(Likeness(speech, heard, 80000, 96000), c.likeness);
+    EXPECT_NEAR(Loudness(heard, 32000, 120000) / Loudness(speech, 32000, 120000), 1, 0.25);
   }
 }
 
@@ -197,6 +202,26 @@ TEST(CallsTest, RestartedSenderIsHeardSoon) {
   call.StartSender();
   const Samples heard = call.Talk(speech);
   EXPECT_GT(Likeness(speech, heard, 9600, 25600), 0.9);
+}
+
+// The new codec's timestamps go over numbers that the old one has used: G.722 counts half as fast,
+// and a codec of half the rate follows the caller's time again.
+TEST(CallsTest, AnotherCodecIsHeardSoon) {
+  const Samples speech = RecordedSpeech("en", 5);
+  struct Case {
+    int from, to;
+  };
+  for (const Case& c : {Case{1, 3}, Case{2, 1}, Case{3, 1}}) {
+    SCOPED_TRACE(c.from);
+    Call call(c.from);
+    call.Talk(speech);
+    CodecInst codec;
+    AudioCodingModule::Codec(c.to, &codec);
+    ASSERT_EQ(0, call.receiver->RegisterReceiveCodec(codec));
+    ASSERT_EQ(0, call.sender->RegisterSendCodec(codec));
+    const Samples heard = call.Talk(speech);
+    EXPECT_GT(Likeness(speech, heard, 4800, 20800), 0.9);
+  }
 }
 
 TEST(CallsTest, NarrowSpeechCanBeWidened) {

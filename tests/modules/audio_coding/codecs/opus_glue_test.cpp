@@ -71,6 +71,17 @@ TEST_F(OpusGlueTest, ConcealsAsMuchAsThePreviousPayloadHeld) {
   EXPECT_EQ(2, type_);  // the pause goes on
 }
 
+// A redundant payload repeats the packet before, which the decoder object must not take for a copy
+// inside the packet.
+TEST_F(OpusGlueTest, RepeatedPacketsAreDecodedWhole) {
+  const std::vector<int16_t> speech = RecordedSpeech("en", 1);
+  AudioDecoderOpus decoder(kDecoderOpus, 1);
+  const int bytes = Opus_Encode(encoder_.get(), speech.data(), kFrame, 1500, payload_);
+  ASSERT_GT(bytes, 1);
+  AudioDecoder::SpeechType type;
+  EXPECT_EQ(kFrame, decoder.DecodeRedundant(payload_, bytes, output_, &type));
+}
+
 TEST_F(OpusGlueTest, RefusesWhatTheLibraryCantDo) {
   int16_t samples[2881] = {};
   EXPECT_EQ(-1, Opus_Encode(encoder_.get(), samples, 2881, 1500, payload_));

@@ -125,6 +125,26 @@ TEST(JitterBufferTest, BurstsAndReorderingCostDelayAndNoSpeech) {
   EXPECT_TRUE(HeardUnchanged(talker.heard(), talker.speech(), 2 * 16000));
 }
 
+// Whoever listens to a stream wants no gaps and does not mind the delay.
+TEST(JitterBufferTest, StreamingRemembersALongDelay) {
+  const auto delay_after_a_stall = [](JitterBufferPlayoutMode mode) {
+    Talker talker(std::vector<int16_t>(16000, 100));
+    talker.buffer->SetPlayoutMode(mode);
+    int sent = 0;
+    for (int frame = 0; frame < 4000; ++frame) {
+      const bool stalled = frame >= 500 && frame < 510;
+      while (!stalled && sent <= frame) talker.Send(sent++);
+      talker.Play();
+      talker.Play();
+    }
+    JitterBufferNetworkStatistics report;
+    talker.buffer->NetworkStatistics(&report);
+    return report.preferred_buffer_size_ms;
+  };
+  EXPECT_LE(delay_after_a_stall(kPlayoutOn), 60);
+  EXPECT_GE(delay_after_a_stall(kPlayoutStreaming), 160);
+}
+
 // A decoder that the test provides: the first bytes of its payloads tell the frame.
 class NumberedFrames : public AudioDecoder {
  public:
