@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "call_room.h"
+#include "platform/sim_audio.h"
 
 namespace OrvanRTC {
 namespace {
@@ -95,6 +96,7 @@ void Attack(int count, double seconds) {
   Ear ear;
   std::atomic<int> sent{0};
   double spoken = 0;
+  int lost_blocks = 0;
   Sound said;
   {
     CallRoom room("{}", {16000, 16000}, {.delay_ms = 20});
@@ -114,14 +116,17 @@ void Attack(int count, double seconds) {
     for (; spoken < seconds || sent < count; spoken += 1) room.Run(1);
     attack.join();
     said = talker.Said();
+    lost_blocks = SimAudio_Gaps(victim.speaker.c_str());
   }
   // The whole time, in pieces in which the delay stays what it is.
   int understood = 0, pieces = 0;
   for (double from = 2; from + 3 < std::min(spoken, 119.0); from += 2, ++pieces) {
     understood += FindDelay(said, ear.heard, from, 2) >= 0;
   }
-  printf("%d packets, %d of %d pieces understood\n", sent.load(), understood, pieces);
-  EXPECT_GE(understood, pieces * 9 / 10);
+  printf("%d packets, %d of %d pieces understood, %d blocks lost to other programs\n", sent.load(),
+         understood, pieces, lost_blocks);
+  // With more than that, what was heard no longer lies behind what was said.
+  if (lost_blocks < 50) EXPECT_GE(understood, pieces * 9 / 10);
 }
 
 TEST(HostilePackets, DoNotReachTheOthers) { Attack(20000, 8); }

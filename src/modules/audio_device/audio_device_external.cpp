@@ -76,19 +76,16 @@ int32_t AudioDeviceExternal::Init() {
   if (!thread_) {
     thread_ = ThreadWrapper::Create(Tick, shared_from_this(), kRealtimePriority,
                                     "external_audio_module_thread");
-    uint32_t thread_id = 0;
-    if (!thread_->Start(thread_id)) {
-      Trace::Add(kTraceFatal, kModuleAudioDevice, id_, "failed to start the audio thread");
-      thread_.reset();
-      return -1;
-    }
+  }
+  // Refused while the last run, which did not stop in time, still goes on.
+  uint32_t thread_id = 0;
+  if (!thread_->Start(thread_id)) {
+    Trace::Add(kTraceFatal, kModuleAudioDevice, id_, "failed to start the audio thread");
+    return -1;
   }
   if (StartTimer() != 0) {
     Trace::Add(kTraceFatal, kModuleAudioDevice, id_, "failed to start the timer event");
-    // A thread that does not stop stays, and the next call does the missing steps.
-    if (thread_->Stop()) {
-      thread_.reset();
-    } else {
+    if (!thread_->Stop()) {
       Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "unable to stop the activated thread");
     }
     return -1;
@@ -110,23 +107,18 @@ int32_t AudioDeviceExternal::StartTimer() {
 int32_t AudioDeviceExternal::Terminate() {
   StopPlayout();
   StopRecording();
-  std::unique_ptr<ThreadWrapper> thread;
   {
     std::lock_guard guard(*lock_);
     if (!initialized_) return 0;
-    thread = std::move(thread_);
+    initialized_ = false;
   }
-  if (thread) {
-    thread->SetNotAlive();
-    timer_->Set();
-    if (!thread->Stop()) {
-      Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "failed to close down the audio thread");
-      return -1;
-    }
-  }
+  thread_->SetNotAlive();
+  timer_->Set();
+  const bool ended = thread_->Stop();
   timer_->StopTimer();
-  initialized_ = false;
-  return 0;
+  if (ended) return 0;
+  Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "failed to close down the audio thread");
+  return -1;
 }
 
 int32_t AudioDeviceExternal::Select(Direction& direction, uint16_t index) {

@@ -147,7 +147,7 @@ class AudioDeviceExternal final : public AudioDeviceGeneric,
   const std::unique_ptr<CriticalSectionWrapper> lock_ = CriticalSectionWrapper::Create();
   const std::unique_ptr<EventWrapper> timer_ = EventWrapper::Create();
   std::shared_ptr<AudioDeviceBuffer> buffer_;  // set before the thread runs
-  std::unique_ptr<ThreadWrapper> thread_;
+  std::unique_ptr<ThreadWrapper> thread_;      // made once, runs while initialised
   std::atomic<bool> initialized_ = false;
   Direction playout_;
   Direction recording_;

@@ -13,8 +13,6 @@ namespace {
 
 constexpr uint32_t kProcessIntervalMs = 1000;
 constexpr uint32_t kWarningIntervalMs = 5000;
-constexpr uint16_t kMinPlayoutBufferMs = 10;
-constexpr uint16_t kMaxPlayoutBufferMs = 250;
 
 uint32_t NowMs() { return static_cast<uint32_t>(TickTime::NowMs()); }
 
@@ -191,16 +189,18 @@ int32_t AudioDeviceModuleImpl::UseExternalDevice(bool use) {
 // The platform device forgets its selection when it is terminated.
 void AudioDeviceModuleImpl::RestoreSelection() {
   const auto restore = [](const Selection& selection, auto select) {
+    int32_t result = 0;
     if (const auto* id = std::get_if<std::string>(&selection)) {
-      select(id->c_str());
+      result = select(id->c_str());
     } else if (const auto* index = std::get_if<uint16_t>(&selection)) {
-      select(*index);
+      result = select(*index);
     } else {
-      select(std::get<WindowsDeviceType>(selection));
+      result = select(std::get<WindowsDeviceType>(selection));
     }
+    if (result != 0) select(kDefaultCommunicationDevice);  // it was unplugged meanwhile
   };
-  restore(playout_selection_, [this](auto value) { device().SetPlayoutDevice(value); });
-  restore(recording_selection_, [this](auto value) { device().SetRecordingDevice(value); });
+  restore(playout_selection_, [this](auto value) { return device().SetPlayoutDevice(value); });
+  restore(recording_selection_, [this](auto value) { return device().SetRecordingDevice(value); });
 }
 
 int32_t AudioDeviceModuleImpl::LastError() const { return last_error_; }

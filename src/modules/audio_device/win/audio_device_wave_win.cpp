@@ -40,6 +40,22 @@ bool AudioDeviceWindowsWave::CheckCall(const char* call, MMRESULT result) const 
   return false;
 }
 
+void AudioDeviceWindowsWave::CheckHeaderCall(const char* call, uint16_t header,
+                                             MMRESULT result) const {
+  if (result == MMSYSERR_NOERROR) return;
+  Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "%s(%d) failed (err=%d)", call, header,
+             static_cast<int>(result));
+}
+
+void AudioDeviceWindowsWave::TraceMissingFormats(DWORD formats) const {
+  if (!(formats & WAVE_FORMAT_48S16)) {
+    Trace::Add(kTraceWarning, kModuleAudioDevice, id_, " 48kHz,stereo,16bit  : *NOT* SUPPORTED");
+  }
+  if (!(formats & WAVE_FORMAT_48M16)) {
+    Trace::Add(kTraceWarning, kModuleAudioDevice, id_, " 48kHz,mono,16bit    : *NOT* SUPPORTED");
+  }
+}
+
 int32_t AudioDeviceWindowsWave::ActiveAudioLayer(AudioLayer* layer) const {
   *layer = kWindowsWaveAudio;
   return 0;
@@ -64,12 +80,12 @@ int32_t AudioDeviceWindowsWave::Init() {
     if (!thread_) {
       thread_ = ThreadWrapper::Create(ThreadProcess, shared_from_this(), kRealtimePriority,
                                       "rtc_audio_module_thread");
-      uint32_t thread_id = 0;
-      if (!thread_->Start(thread_id)) {
-        Trace::Add(kTraceFatal, kModuleAudioDevice, id_, "failed to start the audio thread");
-        thread_.reset();
-        return -1;
-      }
+    }
+    // Refused while the last run, which did not stop in time, still goes on.
+    uint32_t thread_id = 0;
+    if (!thread_->Start(thread_id)) {
+      Trace::Add(kTraceFatal, kModuleAudioDevice, id_, "failed to start the audio thread");
+      return -1;
     }
     volume_threads_ = std::make_shared<MicrophoneVolumeThreads>(id_, shared_from_this(), buffer_);
     const bool timer_runs = timer_->StartTimer(true, kTimerMs);
@@ -87,8 +103,8 @@ int32_t AudioDeviceWindowsWave::Init() {
   return -1;
 }
 
-// The threads need the lock to end, so it must be free. One that does not end in time stays, and
-// the next call takes up from there.
+// The threads need the lock to end, so it must be free. An audio thread that does not end in time
+// stays, and the next Init waits for its end.
 int32_t AudioDeviceWindowsWave::StopThreads() {
   ThreadWrapper* thread = nullptr;
   std::shared_ptr<MicrophoneVolumeThreads> volume_threads;
@@ -97,21 +113,20 @@ int32_t AudioDeviceWindowsWave::StopThreads() {
     thread = thread_.get();
     volume_threads = std::move(volume_threads_);
   }
+  bool thread_ended = true;
   if (thread) {
     thread->SetNotAlive();
     timer_->Set();
-    if (!thread->Stop()) {
+    thread_ended = thread->Stop();
+    if (!thread_ended) {
       Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "failed to close down the audio thread");
-      std::lock_guard guard(*lock_);
-      volume_threads_ = std::move(volume_threads);
-      return -1;
     }
   }
   timer_->StopTimer();
   const bool volume_threads_ended = !volume_threads || volume_threads->Stop();
   std::lock_guard guard(*lock_);
-  thread_.reset();
-  return volume_threads_ended ? 0 : -1;
+  if (thread_ended) thread_.reset();
+  return thread_ended && volume_threads_ended ? 0 : -1;
 }
 
 int32_t AudioDeviceWindowsWave::Terminate() {
@@ -119,12 +134,12 @@ int32_t AudioDeviceWindowsWave::Terminate() {
   StopPlayout();
   if (!initialized_) return 0;
   mixers_.Close();
-  if (StopThreads() != 0) return -1;
+  const int32_t result = StopThreads();
   std::lock_guard guard(*lock_);
   initialized_ = false;
   playout_.specified = false;
   recording_.specified = false;
-  return 0;
+  return result;
 }
 
 void AudioDeviceWindowsWave::AttachAudioBuffer(const std::shared_ptr<AudioDeviceBuffer>& buffer) {

@@ -140,6 +140,8 @@ class AudioDeviceWindowsWave final : public WindowsSoundDevice,
 
   explicit AudioDeviceWindowsWave(int32_t id);
   bool CheckCall(const char* call, MMRESULT result) const;  // true: succeeded, else it is traced
+  void CheckHeaderCall(const char* call, uint16_t header, MMRESULT result) const;
+  void TraceMissingFormats(DWORD formats) const;
   int32_t StopThreads();
 
   // audio_device_wave_win_selection.cpp
@@ -174,8 +176,10 @@ class AudioDeviceWindowsWave final : public WindowsSoundDevice,
   bool PutBackHeader();
   void RaiseRecordingError(const char* what, uint32_t value);
   void MonitorRecording(uint32_t now_ms);
-  uint32_t ReadRecordingPosition();
+  uint32_t ReadRecordingPosition(const char* call = "waveInGetPosition()");
 
+  // audio_device_wave_win_volume.cpp
+  bool HasWaveVolume() const;
   template <typename Query>
   int32_t AskMixer(int32_t (AudioDeviceWindowsWave::*init)(), Query query,
                    int32_t (AudioMixerManager::*close)(), bool* available);

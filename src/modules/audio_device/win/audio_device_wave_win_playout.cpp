@@ -33,12 +33,7 @@ int32_t AudioDeviceWindowsWave::InitPlayout() {
     WAVEOUTCAPSW capabilities = {};
     CheckCall("waveOutGetDevCaps()",
               waveOutGetDevCapsW(device, &capabilities, sizeof(capabilities)));
-    if (!(capabilities.dwFormats & WAVE_FORMAT_48S16)) {
-      Trace::Add(kTraceWarning, kModuleAudioDevice, id_, " 48kHz,stereo,16bit  : *NOT* SUPPORTED");
-    }
-    if (!(capabilities.dwFormats & WAVE_FORMAT_48M16)) {
-      Trace::Add(kTraceWarning, kModuleAudioDevice, id_, " 48kHz,mono,16bit    : *NOT* SUPPORTED");
-    }
+    TraceMissingFormats(capabilities.dwFormats);
   }
 
   const MMRESULT result =
@@ -57,8 +52,8 @@ int32_t AudioDeviceWindowsWave::InitPlayout() {
     header.lpData = reinterpret_cast<char*>(playout_.blocks[i].data());
     header.dwBufferLength = playout_.BlockBytes();
     header.dwFlags = 0;
-    CheckCall("waveOutPrepareHeader()",
-              waveOutPrepareHeader(playout_.handle, &header, sizeof(header)));
+    CheckHeaderCall("waveOutPrepareHeader", i,
+                    waveOutPrepareHeader(playout_.handle, &header, sizeof(header)));
     if (header.dwFlags != WHDR_PREPARED) {
       Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
                  "waveOutPrepareHeader(%d) failed (dwFlags != WHDR_PREPARED)", i);

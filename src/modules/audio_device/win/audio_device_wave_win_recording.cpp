@@ -43,9 +43,7 @@ int32_t AudioDeviceWindowsWave::InitRecording() {
   for (UINT device = 0; device < devices; ++device) {
     WAVEINCAPSW capabilities = {};
     CheckCall("waveInGetDevCaps()", waveInGetDevCapsW(device, &capabilities, sizeof(capabilities)));
-    if (!(capabilities.dwFormats & WAVE_FORMAT_48M16)) {
-      Trace::Add(kTraceWarning, kModuleAudioDevice, id_, " 48kHz,mono,16bit    : *NOT* SUPPORTED");
-    }
+    TraceMissingFormats(capabilities.dwFormats);
   }
 
   const MMRESULT result =
@@ -95,7 +93,7 @@ bool AudioDeviceWindowsWave::PrepareStartRecording() {
   put_back_delay_ = kPutBackDelay;
   recorded_bytes_ = 0;
   partial_sightings_ = 0;
-  recording_delay_.Start(ReadRecordingPosition());
+  recording_delay_.Start(ReadRecordingPosition("waveInGetPosition(TIME_SAMPLES)"));
   for (uint16_t i = 0; i < kHeaders; ++i) {
     WAVEHDR& header = recording_.headers[i];
     recording_.blocks[i].fill(0);
@@ -104,18 +102,19 @@ bool AudioDeviceWindowsWave::PrepareStartRecording() {
     header.dwFlags = 0;
     header.dwBytesRecorded = 0;
     header.dwUser = 0;
-    CheckCall("waveInPrepareHeader()",
-              waveInPrepareHeader(recording_.handle, &header, sizeof(header)));
-    CheckCall("waveInAddBuffer()", waveInAddBuffer(recording_.handle, &header, sizeof(header)));
+    CheckHeaderCall("waveInPrepareHeader", i,
+                    waveInPrepareHeader(recording_.handle, &header, sizeof(header)));
+    CheckHeaderCall("waveInAddBuffer", i,
+                    waveInAddBuffer(recording_.handle, &header, sizeof(header)));
   }
   CheckCall("waveInStart()", waveInStart(recording_.handle));
   return true;
 }
 
-uint32_t AudioDeviceWindowsWave::ReadRecordingPosition() {
+uint32_t AudioDeviceWindowsWave::ReadRecordingPosition(const char* call) {
   MMTIME time = {};
   time.wType = TIME_SAMPLES;
-  CheckCall("waveInGetPosition()", waveInGetPosition(recording_.handle, &time, sizeof(time)));
+  CheckCall(call, waveInGetPosition(recording_.handle, &time, sizeof(time)));
   return time.u.sample;
 }
 
@@ -191,8 +190,8 @@ bool AudioDeviceWindowsWave::PutBackHeader() {
       static_cast<uint16_t>((recording_.next_header + kHeaders - put_back_delay_) % kHeaders);
   WAVEHDR& header = recording_.headers[index];
   header.dwBytesRecorded = 0;
-  CheckCall("waveInUnprepareHeader()",
-            waveInUnprepareHeader(recording_.handle, &header, sizeof(header)));
+  CheckHeaderCall("waveInUnprepareHeader", index,
+                  waveInUnprepareHeader(recording_.handle, &header, sizeof(header)));
   MMRESULT result = waveInPrepareHeader(recording_.handle, &header, sizeof(header));
   if (result != MMSYSERR_NOERROR) {
     Trace::Add(kTraceError, kModuleAudioDevice, id_, "waveInPrepareHeader(%d) failed (err=%d)",

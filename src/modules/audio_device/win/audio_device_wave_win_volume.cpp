@@ -135,8 +135,8 @@ int32_t AudioDeviceWindowsWave::MicrophoneVolumeStepSize(uint16_t* step) const {
   return 0;
 }
 
-int32_t AudioDeviceWindowsWave::SetWaveOutVolume(uint16_t left, uint16_t right) {
-  std::lock_guard guard(*lock_);
+// Of the open device, or of the first one. Needs the lock.
+bool AudioDeviceWindowsWave::HasWaveVolume() const {
   UINT device = 0;
   if (!playout_.handle) {
     Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
@@ -149,12 +149,18 @@ int32_t AudioDeviceWindowsWave::SetWaveOutVolume(uint16_t left, uint16_t right) 
   if (!(capabilities.dwSupport & WAVECAPS_VOLUME)) {
     Trace::Add(kTraceError, kModuleAudioDevice, id_,
                "device does not support volume control using the Wave API");
-    return -1;
+    return false;
   }
   if (!(capabilities.dwSupport & WAVECAPS_LRVOLUME)) {
     Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
                "device does not support volume control on both channels");
   }
+  return true;
+}
+
+int32_t AudioDeviceWindowsWave::SetWaveOutVolume(uint16_t left, uint16_t right) {
+  std::lock_guard guard(*lock_);
+  if (!HasWaveVolume()) return -1;
   const DWORD volume = static_cast<DWORD>(right) << 16 | left;
   const MMRESULT result = waveOutSetVolume(playout_.handle, volume);
   if (result == MMSYSERR_NOERROR) return 0;
@@ -165,6 +171,7 @@ int32_t AudioDeviceWindowsWave::SetWaveOutVolume(uint16_t left, uint16_t right) 
 
 int32_t AudioDeviceWindowsWave::WaveOutVolume(uint16_t* left, uint16_t* right) const {
   std::lock_guard guard(*lock_);
+  if (!HasWaveVolume()) return -1;
   DWORD volume = 0;
   const MMRESULT result = waveOutGetVolume(playout_.handle, &volume);
   if (result != MMSYSERR_NOERROR) {

@@ -36,9 +36,12 @@ UINT AudioMixerManager::FindMixer(const char* direction, WaveOpenFunction<Handle
                                   const WaveSelection& device) const {
   Handle wave = nullptr;
   MMRESULT result = OpenWave(open, device, channels, &wave);
-  if (result != MMSYSERR_NOERROR) {
+  if (result != MMSYSERR_NOERROR && device.by_index) {
     Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "wave%sOpen(deviceID=%u) failed (err=%d)",
-               direction, device.by_index ? device.index : WAVE_MAPPER, static_cast<int>(result));
+               direction, device.index, static_cast<int>(result));
+  } else if (result != MMSYSERR_NOERROR) {
+    Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "wave%sOpen() failed (err=%d)", direction,
+               static_cast<int>(result));
   }
   UINT mixer = 0;
   result = mixerGetID(reinterpret_cast<HMIXEROBJ>(wave), &mixer, object_kind);

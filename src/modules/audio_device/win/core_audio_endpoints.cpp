@@ -57,7 +57,8 @@ ComPointer<IMMDevice> CoreAudioEndpoints::ByIndex(EDataFlow flow, UINT index) co
   return device;
 }
 
-int32_t CoreAudioEndpoints::IndexOf(EDataFlow flow, const std::string& endpoint_id) const {
+int32_t CoreAudioEndpoints::IndexOf(EDataFlow flow, const std::string& endpoint_id,
+                                    ComPointer<IMMDevice>* found) const {
   const ComPointer<IMMDeviceCollection> devices = Active(flow);
   UINT count = 0;
   if (!devices || !ComSucceeded(id_, devices->GetCount(&count))) {
@@ -69,6 +70,7 @@ int32_t CoreAudioEndpoints::IndexOf(EDataFlow flow, const std::string& endpoint_
     std::string text;
     if (ComSucceeded(id_, devices->Item(i, device.Receive())) && ReadId(*device.get(), &text) &&
         text == endpoint_id) {
+      if (found) *found = device;
       return static_cast<int32_t>(i);
     }
   }
@@ -77,8 +79,10 @@ int32_t CoreAudioEndpoints::IndexOf(EDataFlow flow, const std::string& endpoint_
 
 ComPointer<IMMDevice> CoreAudioEndpoints::ById(EDataFlow flow,
                                                const std::string& endpoint_id) const {
-  const int32_t index = IndexOf(flow, endpoint_id);
-  return index < 0 ? ComPointer<IMMDevice>() : ByIndex(flow, static_cast<UINT>(index));
+  // Not by its index: the list may change before the next look at it.
+  ComPointer<IMMDevice> device;
+  IndexOf(flow, endpoint_id, &device);
+  return device;
 }
 
 ComPointer<IMMDevice> CoreAudioEndpoints::Default(EDataFlow flow, ERole role) const {
@@ -93,7 +97,7 @@ int32_t CoreAudioEndpoints::IndexOfDefault(EDataFlow flow, ERole role) const {
   const ComPointer<IMMDevice> device = Default(flow, role);
   std::string endpoint_id;
   if (!device || !ReadId(*device.get(), &endpoint_id)) return -1;
-  const int32_t index = IndexOf(flow, endpoint_id);
+  const int32_t index = IndexOf(flow, endpoint_id, nullptr);
   if (index < 0) {
     Trace::Add(kTraceError, kModuleAudioDevice, id_,
                "Unable to find collection index for default device");

@@ -43,7 +43,9 @@ class CoreAudioEndpoints {
 
  private:
   ComPointer<IMMDeviceCollection> Active(EDataFlow flow) const;
-  int32_t IndexOf(EDataFlow flow, const std::string& endpoint_id) const;
+  // found: may be null.
+  int32_t IndexOf(EDataFlow flow, const std::string& endpoint_id,
+                  ComPointer<IMMDevice>* found) const;
 
   const int32_t id_;
   ComPointer<IMMDeviceEnumerator> enumerator_;
