@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
+#include <vector>
 
 #include "common_video/failed_assertion.h"
 #include "common_video/i420_video_frame.h"
@@ -87,6 +88,29 @@ bool ForEachVisibleRow(const I420VideoFrame& frame, Take take) {
   return true;
 }
 
+// The library decodes JPEG safely only as a whole and upright: otherwise it ignores the crop's
+// place and may write past the planes. So the picture is decoded first and cropped and turned over
+// then.
+int ConvertPartOfJpeg(const uint8_t* source, int crop_x, int crop_y, int source_width,
+                      int source_height, int sample_size, int rotation,
+                      I420VideoFrame* destination) {
+  const int rows = std::abs(source_height);
+  const int size = VideoFrameBufferSize(kVideoI420, source_width, rows);
+  const int chroma_stride = (source_width + 1) / 2;
+  I420VideoFrame whole;
+  if (size < 0 ||
+      whole.AllocateEmpty(source_width, rows, source_width, chroma_stride, chroma_stride) != 0) {
+    return -1;
+  }
+  const int result =
+      ConvertToI420Frame(kVideoMJPEG, source, 0, 0, source_width, rows, sample_size, 0, &whole);
+  if (result != 0) return result;
+  std::vector<uint8_t> planes(static_cast<size_t>(size));
+  ExtractI420Buffer(whole, size, planes.data());
+  return ConvertToI420Frame(kVideoI420, planes.data(), crop_x, crop_y, source_width, source_height,
+                            size, rotation, destination);
+}
+
 }  // namespace
 
 int VideoFrameBufferSize(VideoType type, int width, int height) {
@@ -133,6 +157,11 @@ int ConvertToI420Frame(VideoType source_type, const uint8_t* source, int crop_x,
       int64_t{crop_y} + height > rows) {
     return -1;
   }
+  if (source_type == kVideoMJPEG &&
+      (source_height < 0 || width != source_width || height != source_height)) {
+    return ConvertPartOfJpeg(source, crop_x, crop_y, source_width, source_height, sample_size,
+                             rotation, destination);
+  }
   if (ComesInPairs(source_type)) crop_x -= crop_x % 2;
   return libyuv::ConvertToI420(
       source, static_cast<size_t>(sample_size), destination->Buffer(kYPlane),
@@ -144,10 +173,29 @@ int ConvertToI420Frame(VideoType source_type, const uint8_t* source, int crop_x,
 
 int ConvertFromI420Frame(const I420VideoFrame& source, VideoType destination_type,
                          int destination_stride, uint8_t* destination) {
-  return libyuv::ConvertFromI420(
-      source.Buffer(kYPlane), source.Stride(kYPlane), source.Buffer(kUPlane),
-      source.Stride(kUPlane), source.Buffer(kVPlane), source.Stride(kVPlane), destination,
-      destination_stride, source.Width(), source.Height(), VideoTypeToFourcc(destination_type));
+  const auto convert = [&](uint8_t* to, int stride) {
+    return libyuv::ConvertFromI420(
+        source.Buffer(kYPlane), source.Stride(kYPlane), source.Buffer(kUPlane),
+        source.Stride(kUPlane), source.Buffer(kVPlane), source.Stride(kVPlane), to, stride,
+        source.Width(), source.Height(), VideoTypeToFourcc(destination_type));
+  };
+  if (!ComesInPairs(destination_type) || source.Width() % 2 == 0) {
+    return convert(destination, destination_stride);
+  }
+
+  // The library writes whole pairs: with an odd width, one pixel past the end of the last row.
+  if (destination == nullptr || source.IsZeroSize()) return -1;
+  const size_t row_bytes = 2 * static_cast<size_t>(source.Width());
+  const size_t stride =
+      destination_stride == 0 ? row_bytes : static_cast<size_t>(destination_stride);
+  const size_t rows = static_cast<size_t>(source.Height());
+  std::vector<uint8_t> pairs((row_bytes + 2) * rows);
+  const int result = convert(pairs.data(), static_cast<int>(row_bytes + 2));
+  if (result != 0) return result;
+  for (size_t y = 0; y < rows; ++y) {
+    std::memcpy(destination + y * stride, &pairs[y * (row_bytes + 2)], row_bytes);
+  }
+  return 0;
 }
 
 int ConvertRgb24ToArgb(const uint8_t* source, uint8_t* destination, int width, int height,

@@ -126,7 +126,9 @@ void Attack(int count, double seconds) {
   printf("%d packets, %d of %d pieces understood, %d blocks lost to other programs\n", sent.load(),
          understood, pieces, lost_blocks);
   // With more than that, what was heard no longer lies behind what was said.
-  if (lost_blocks < 50) EXPECT_GE(understood, pieces * 9 / 10);
+  if (lost_blocks < 50) {
+    EXPECT_GE(understood, pieces * 9 / 10);
+  }
 }
 
 TEST(HostilePackets, DoNotReachTheOthers) { Attack(20000, 8); }

@@ -45,7 +45,7 @@ struct Pace {
   double listening;  // after the last word; more than the delay
 };
 constexpr Pace kShortPace = {2.5, 0.8, 0.6};
-constexpr Pace kHourPace = {15, 2.9, 1.2};  // words come up to a second late after a stall
+constexpr Pace kHourPace = {15, 2.9, 1.2};
 
 struct Footprint {
   int64_t resident_kb, heap_kb;
@@ -282,6 +282,7 @@ class Party {
       Wait(1.2);
     }
     for (const auto& other : people_) other->SelectDevices();
+    Wait(4);  // what came meanwhile is played faster, up to a second late at first
   }
   void ChangeCodec(Person& person) { SetCodec(person, ++codec_); }
   int count() { return ++count_; }  // so that switches go on and off

@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <vector>
+
+#include <jpeglib.h>  // needs cstdio before it
 
 #include "common_video/i420_video_frame.h"
 #include "common_video/pixel_formats.h"
@@ -294,6 +297,54 @@ TEST(PixelFormats, RefusesPicturesThatEndTooEarly) {
       -1, ConvertToI420Frame(kVideoARGB, junk.data(), 0, 0, INT32_MAX, INT32_MIN, 100, 0, &frame));
 }
 
+// 32 x 32 pixels in four quarters: 40 and 90 above, 140 and 190 below.
+Bytes MakeJpeg() {
+  jpeg_compress_struct jpeg = {};
+  jpeg_error_mgr errors;
+  jpeg.err = jpeg_std_error(&errors);
+  jpeg_create_compress(&jpeg);
+  unsigned char* memory = nullptr;
+  unsigned long size = 0;
+  jpeg_mem_dest(&jpeg, &memory, &size);
+  jpeg.image_width = jpeg.image_height = 32;
+  jpeg.input_components = 3;
+  jpeg.in_color_space = JCS_RGB;
+  jpeg_set_defaults(&jpeg);
+  jpeg_start_compress(&jpeg, TRUE);
+  for (int y = 0; y < 32; ++y) {
+    Bytes row(3 * 32, y < 16 ? 40 : 140);
+    for (int i = 3 * 16; i < 3 * 32; ++i) row[i] += 50;
+    JSAMPROW rows[] = {row.data()};
+    jpeg_write_scanlines(&jpeg, rows, 1);
+  }
+  jpeg_finish_compress(&jpeg);
+  jpeg_destroy_compress(&jpeg);
+  const Bytes bytes(memory, memory + size);
+  std::free(memory);
+  return bytes;
+}
+
+TEST(PixelFormats, CropsAndTurnsOverJpeg) {
+  const Bytes jpeg = MakeJpeg();
+  const struct {
+    const char* what;
+    int crop, height, rotation, size, first, last;
+  } cases[] = {{"whole", 0, 32, 0, 32, 40, 190},
+               {"to the right", 0, 32, 90, 32, 140, 90},
+               {"from the bottom", 0, -32, 0, 32, 140, 90},
+               {"last quarter", 16, 32, 0, 16, 190, 190},
+               {"last quarter, turned over", 16, -32, 0, 16, 190, 190}};
+  for (const auto& c : cases) {
+    I420VideoFrame frame;
+    ASSERT_EQ(0, frame.AllocateEmpty(c.size, c.size, c.size, c.size / 2, c.size / 2));
+    EXPECT_EQ(0, ConvertToI420Frame(kVideoMJPEG, jpeg.data(), c.crop, c.crop, 32, c.height,
+                                    static_cast<int>(jpeg.size()), c.rotation, &frame))
+        << c.what;
+    EXPECT_NEAR(c.first, frame.Buffer(kYPlane)[0], 2) << c.what;
+    EXPECT_NEAR(c.last, frame.Buffer(kYPlane)[c.size * c.size - 1], 2) << c.what;
+  }
+}
+
 TEST(PixelFormats, GoesToArgbAndBack) {
   I420VideoFrame frame, back;
   ASSERT_EQ(0, frame.AllocateEmpty(6, 4, 8, 4, 4));
@@ -306,6 +357,14 @@ TEST(PixelFormats, GoesToArgbAndBack) {
   ASSERT_EQ(0, ConvertToI420Frame(kVideoARGB, argb.data(), 0, 0, 6, 4, 96, 0, &back));
   const Bytes before = Extract(frame), after = Extract(back);
   for (size_t i = 0; i < before.size(); ++i) ASSERT_NEAR(before[i], after[i], 2) << i;
+
+  // Packed pairs of an odd width end with half a pair.
+  I420VideoFrame odd;
+  ASSERT_EQ(0, odd.AllocateEmpty(3, 2, 3, 2, 2));
+  for (PlaneType plane : kPlanes) std::fill_n(odd.Buffer(plane), odd.AllocatedSize(plane), plane);
+  Bytes packed(VideoFrameBufferSize(kVideoYUY2, 3, 2) + 2, 9);
+  ASSERT_EQ(0, ConvertFromI420Frame(odd, kVideoYUY2, 0, packed.data()));
+  EXPECT_EQ((Bytes{0, 1, 0, 2, 0, 1, 0, 1, 0, 2, 0, 1, 9, 9}), packed);
 
   const Bytes rgb = {1, 2, 3, 4, 5, 6};
   Bytes wide(8);

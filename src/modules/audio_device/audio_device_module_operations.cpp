@@ -127,6 +127,10 @@ int32_t AudioDeviceModuleImpl::SetRecordingDevice(WindowsDeviceType role) {
 int32_t AudioDeviceModuleImpl::SetRecordingDevice(uint16_t index) { return SelectRecording(index); }
 
 int32_t AudioDeviceModuleImpl::PlayoutIsAvailable(bool* available) {
+  if (!available) {  // hosts ask this directly
+    last_error_ = 1;
+    return -1;
+  }
   return Traced(Forward(&Device::PlayoutIsAvailable, available),
                 "PlayoutIsAvailable(), output: available", available);
 }
@@ -142,6 +146,10 @@ bool AudioDeviceModuleImpl::PlayoutIsInitialized() const {
 }
 
 int32_t AudioDeviceModuleImpl::RecordingIsAvailable(bool* available) {
+  if (!available) {  // hosts ask this directly
+    last_error_ = 1;
+    return -1;
+  }
   return Traced(Forward(&Device::RecordingIsAvailable, available),
                 "RecordingIsAvailable(), output: available", available);
 }

@@ -135,8 +135,9 @@ class AudioDeviceWindowsCore final : public WindowsSoundDevice,
 
     // From initialisation to stop; the thread runs from start to stop.
     std::shared_ptr<CoreAudioStream> stream;
-    // Asked to end and not known to have ended.
-    std::vector<std::shared_ptr<CoreAudioStream>> ending;
+    // Asked to end and not known to have ended. Kept by their threads alone: a capture stream
+    // holds the device.
+    std::vector<std::weak_ptr<CoreAudioStream>> ending;
     std::atomic<bool> initialized = false;
     bool starting = false;
     std::atomic<bool> running = false;

@@ -39,10 +39,12 @@ int32_t AudioDeviceWindowsCore::Start(Direction& direction) {
 }
 
 int32_t AudioDeviceWindowsCore::Stop(Direction& direction) {
+  std::shared_ptr<CoreAudioStream> stream;  // goes after the lock
   {
     std::lock_guard guard(*lock_);
     if (!direction.initialized) return 0;
-    direction.ending.push_back(std::move(direction.stream));
+    stream = std::move(direction.stream);
+    direction.ending.push_back(stream);
     direction.initialized = false;
     direction.starting = false;
     direction.running = false;
@@ -52,19 +54,16 @@ int32_t AudioDeviceWindowsCore::Stop(Direction& direction) {
 
 // A thread that does not end in time stays in the list, and no other one starts before it has.
 bool AudioDeviceWindowsCore::JoinEnding(Direction& direction) {
-  std::vector<std::shared_ptr<CoreAudioStream>> ending;
+  std::vector<std::weak_ptr<CoreAudioStream>> ending;
   {
     std::lock_guard guard(*lock_);
+    std::erase_if(direction.ending, [](const auto& stream) { return stream.expired(); });
     ending = direction.ending;
   }
   bool all_ended = true;
-  for (const auto& stream : ending) {
-    if (stream->Stop()) {
-      std::lock_guard guard(*lock_);
-      std::erase(direction.ending, stream);
-    } else {
-      all_ended = false;
-    }
+  for (const auto& one : ending) {
+    const std::shared_ptr<CoreAudioStream> stream = one.lock();
+    if (stream && !stream->Stop()) all_ended = false;
   }
   return all_ended;
 }

@@ -29,7 +29,7 @@ void EchoStats::Add(float value) {
   min = std::min(min, value);
   sum_ += value;
   average = sum_ / static_cast<float>(++count_);
-  if (value > average) {
+  if (value >= average) {  // a steady value is known from the first time on
     upper_sum_ += value;
     upper_mean = upper_sum_ / static_cast<float>(++upper_count_);
   }

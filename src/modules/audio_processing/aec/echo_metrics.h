@@ -13,7 +13,7 @@ struct EchoStats {
   float average = -100;
   float min = 100;
   float max = -100;
-  float upper_mean = -100;  // of the values that lay above the average
+  float upper_mean = -100;  // of the values that were not below the average
 
   void Add(float value);
 

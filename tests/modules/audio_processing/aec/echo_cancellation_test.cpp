@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "echo_room.h"
+#include "modules/audio_processing/aec/echo_metrics.h"
 
 namespace OrvanRTC {
 namespace {
@@ -135,6 +136,16 @@ TEST_P(EchoCancellationTest, RemovesTheEchoAndTellsWhoTalks) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Rates, EchoCancellationTest, testing::Values(8000, 16000, 32000));
+
+TEST(EchoMetricsTest, KnowsAValueThatDoesNotRise) {
+  EchoStats steady, falling;
+  for (float value : {9.f, 7.f, 5.f}) {
+    steady.Add(9);
+    falling.Add(value);
+  }
+  EXPECT_EQ(steady.upper_mean, 9);
+  EXPECT_EQ(falling.upper_mean, 9);
+}
 
 TEST(EchoDelayTest, CorrectsWhatTheDeviceStates) {
   const struct {

@@ -8,9 +8,6 @@
 
 namespace OrvanRTC {
 
-// The previous frame, the current one and the pitch look-ahead of 2 ms.
-inline constexpr int kSilkMaxPitchBuffer = 42 * 24;
-
 // Speech activity, band qualities and tilt of the input (input_analysis.cpp).
 void SilkEnc_Vad(SilkEncoderState* state, SilkFrameControl* control, const int16_t* input);
 // High-pass below the voice's pitch (input_analysis.cpp).
@@ -37,8 +34,10 @@ void SilkEnc_FindPredCoefs(SilkEncoderState* state, SilkFrameControl* control,
                            const float* residual);
 
 // Quantises the NLSFs and derives both sets of prediction coefficients (nlsf_quantizer.cpp).
-void SilkFillFloatNlsfCodebook(SilkFloatNlsfCodebook* out, const SilkNlsfCodebook& codebook);
 void SilkEnc_ProcessNlsfs(SilkEncoderState* state, SilkFrameControl* control, float* nlsf);
+
+// The copy in which the search runs (nlsf_quantizer.cpp).
+void SilkFillFloatNlsfCodebook(SilkFloatNlsfCodebook* out, const SilkNlsfCodebook& codebook);
 
 // Fits the gains to what the predictors leave, and quantises them (gain_processing.cpp).
 void SilkEnc_ProcessGains(SilkEncoderState* state, SilkFrameControl* control);

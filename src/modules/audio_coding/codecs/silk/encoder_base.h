@@ -15,6 +15,9 @@
 
 namespace OrvanRTC {
 
+// The previous frame, the current one and the pitch look-ahead of 2 ms.
+inline constexpr int kSilkMaxPitchBuffer = 42 * 24;
+
 enum SilkEncoderStatus : int {
   kSilkEncOk = 0,
   kSilkEncBadSampleCount = -1,

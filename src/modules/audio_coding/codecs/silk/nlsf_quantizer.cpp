@@ -1,5 +1,4 @@
 // The search half of the multi-stage NLSF quantiser.
-
 #include <algorithm>
 #include <cstring>
 #include <limits>

@@ -11,9 +11,6 @@
 
 namespace OrvanRTC {
 
-// The previous frame, the current one and the pitch look-ahead of 2 ms.
-inline constexpr int kZelkMaxPitchBuffer = 42 * 24;
-
 // Speech activity, band qualities and tilt of the input (input_analysis.cpp).
 void ZelkEnc_Vad(ZelkCoreEncoderState* state, ZelkFrameControl* control, const int16_t* input);
 // High-pass below the voice's pitch (input_analysis.cpp).

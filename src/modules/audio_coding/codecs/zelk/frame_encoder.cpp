@@ -57,7 +57,7 @@ int ZelkEnc_EncodeFrame(ZelkCoreEncoderState* state, uint8_t* output, int32_t* b
   SilkEnc_LowPassTransition(&state->transition, state->analysis + kept, filtered, frame_length);
 
   const int16_t* const x = state->analysis + frame_length;
-  int16_t whitened[kZelkMaxPitchBuffer];
+  int16_t whitened[kSilkMaxPitchBuffer];
   const int16_t* const residual = whitened + frame_length;
   ZelkEnc_FindPitchLags(state, &control, whitened, x);
   ZelkEnc_NoiseShapeAnalysis(state, &control, residual, x);

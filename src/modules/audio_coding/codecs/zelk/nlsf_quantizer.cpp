@@ -1,5 +1,4 @@
 // The search half of the multi-stage NLSF quantiser, in integers.
-
 #include <algorithm>
 
 #include "modules/audio_coding/codecs/silk/integer_routines.h"
