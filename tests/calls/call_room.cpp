@@ -92,6 +92,7 @@ CallRoom::~CallRoom() {
   }
   changed_.notify_one();
   if (carrier_.joinable()) carrier_.join();
+  SimAudio_Reset();  // the microphones would keep what was not recorded any more
 }
 
 void CallRoom::Run(double seconds) {

@@ -287,14 +287,14 @@ int32_t AudioFacadeImpl::setMicrophoneVolume(int32_t volume) {
 
 int32_t AudioFacadeImpl::getSpeakerVolume(int32_t* volume) {
   uint32_t value = 0;
-  if (!hardware_ || hardware_->GetSpeakerVolume(&value) != 0) return -1;
+  if (!volume || !hardware_ || hardware_->GetSpeakerVolume(&value) != 0) return -1;
   *volume = static_cast<int32_t>(value);
   return 0;
 }
 
 int32_t AudioFacadeImpl::getMicrophoneVolume(int32_t* volume) {
   uint32_t value = 0;
-  if (!hardware_ || hardware_->GetMicrophoneVolume(&value) != 0) return -1;
+  if (!volume || !hardware_ || hardware_->GetMicrophoneVolume(&value) != 0) return -1;
   *volume = static_cast<int32_t>(value);
   return 0;
 }

@@ -34,7 +34,7 @@ int32_t ChEVideoSyncImpl::GetPlayoutBufferSize(int32_t* size_ms) {
   Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(),
              "GetPlayoutBufferSize(bufferMs=?)");
   if (!IsInitialized()) return -1;
-  BufferType type;
+  BufferType type = kFixedBufferSize;
   uint16_t size = 0;
   if (shared_.device()->PlayoutBuffer(&type, &size) != 0) {
     shared_.statistics().SetLastError(kDeviceModuleFailed, kTraceError,

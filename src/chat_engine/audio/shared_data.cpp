@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "chat_engine/file/audio_file.h"
+#include "modules/audio_coding/codecs/hvxc/reports.h"
 #include "system_wrappers/trace.h"
 
 namespace OrvanRTC {
@@ -26,6 +27,10 @@ ChESharedData::ChESharedData()
       far_end_(AudioProcessing::Create(instance_id_)),
       process_thread_(ProcessThread::Create("AudioProcessThread")) {
   Trace::Acquire();
+  // Left alone the codec writes a line to the host's own streams for each damaged frame of a peer.
+  HvxcSetTextSink([](HvxcStream, const char* text) {
+    Trace::Add(kTraceWarning, kModuleAudioCoding, -1, "%s", text);
+  });
   device_ = CreateAudioDeviceModule(instance_id_, kPlatformDefaultAudio);
   if (device_) device_->AddRef();
   coding_.reset(AudioCodingModule::Create(instance_id_));

@@ -21,7 +21,12 @@ class FakeDevice : public AudioDeviceDummy {
     recording_device.clear();
     return terminate_result;
   }
-  int32_t SetPlayoutDevice(const char* id) override { return Set(playout_device, id); }
+  int32_t SetPlayoutDevice(const char* id) override {
+    return unplugged == id ? -1 : Set(playout_device, id);
+  }
+  int32_t SetPlayoutDevice(WindowsDeviceType role) override {
+    return Set(playout_device, std::to_string(role));
+  }
   int32_t SetPlayoutDevice(uint16_t index) override {
     return Set(playout_device, std::to_string(index));
   }
@@ -52,7 +57,7 @@ class FakeDevice : public AudioDeviceDummy {
     return 0;
   }
 
-  std::string playout_device, recording_device;
+  std::string playout_device, recording_device, unplugged;
   int terminations = 0;
   int32_t terminate_result = 0;
   bool playing = false;
@@ -185,6 +190,15 @@ TEST_F(AudioDeviceModuleTest, SwitchWithoutACallStartsNothing) {
   EXPECT_EQ(module_->UseExternalDevice(false), 0);
   EXPECT_TRUE(module_->Initialized());
   EXPECT_FALSE(module_->Playing() || module_->Recording());
+}
+
+TEST_F(AudioDeviceModuleTest, UnpluggedSelectionGivesWayToTheDefaultDevice) {
+  ASSERT_EQ(module_->Init(), 0);
+  EXPECT_EQ(module_->SetPlayoutDevice("headset"), 0);
+  EXPECT_EQ(module_->UseExternalDevice(true), 0);
+  device_->unplugged = "headset";
+  EXPECT_EQ(module_->UseExternalDevice(false), 0);
+  EXPECT_EQ(device_->playout_device, std::to_string(kDefaultCommunicationDevice));
 }
 
 }  // namespace

@@ -220,6 +220,13 @@ void JitterBufferImpl::DiscardPastComfortNoise() {
 // Nobody hears it when a pause becomes a little longer or shorter, so the delay is mended there.
 void JitterBufferImpl::CorrectLevelDuringComfortNoise(const RTPHeader* header) {
   StreamState& state = decision_logic_->state;
+  // After a stall of playout the buffer may hold a second of noise packets. Without this the words
+  // after the pause would come as late.
+  const int noise_packets = state.speech_buffered ? 0 : packet_buffer_.NumPacketsInBuffer();
+  if (noise_packets * 256 > delay_manager_.TargetLevel() + 3 * 256) {
+    state.generated_noise_samples += decoder_frame_length_;
+    return;
+  }
   int lower_limit;
   int higher_limit;
   delay_manager_.BufferLimits(&lower_limit, &higher_limit);

@@ -453,6 +453,34 @@ TEST(JitterBufferTest, ComfortNoiseOfAnotherRateLeavesTheSpeechAsItIs) {
   EXPECT_TRUE(HeardUnchanged(heard, spoken, 16000));
 }
 
+// A speaker that stood still for a second, while noise packets filled a pause.
+TEST(JitterBufferTest, WordsAfterAPauseDoNotComeLate) {
+  Talker talker(RecordedSpeech("en", 8));
+  talker.buffer->RegisterPayloadType(kDecoderCNGwb, kNoise);
+  int frame = 0;
+  const auto send = [&talker, &frame](int frames, bool speaks, bool plays) {
+    const uint8_t noise[] = {50, 127, 127};
+    for (const int last = frame + frames; frame < last; ++frame) {
+      if (speaks) {
+        talker.Send(frame);
+      } else {
+        talker.buffer->InsertPacket(
+            Header(kNoise, talker.first_number + frame, talker.first_timestamp + 320 * frame),
+            noise, 3, 0);
+      }
+      for (int block = 0; block < 2 && plays; ++block) talker.Play();
+    }
+  };
+  send(100, true, true);
+  send(50, false, true);
+  send(50, false, false);
+  send(100, false, true);
+  EXPECT_EQ(talker.output_type, kOutputCNG);
+  int frames_late = 0;
+  for (; talker.output_type == kOutputCNG && frames_late < 100; ++frames_late) send(1, true, true);
+  EXPECT_LE(frames_late, 10);
+}
+
 TEST(JitterBufferTest, PacketsPlayoutAndQuestionsShareTheBuffer) {
   Talker talker(RecordedSpeech("en", 4));
   talker.buffer->EnableRecap();
