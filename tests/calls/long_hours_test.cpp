@@ -238,7 +238,8 @@ class Party {
     static constexpr struct {
       int application;
       bool extended;
-    } kModes[] = {{1, false}, {1, false}, {0, false}, {1, false}, {2, false}, {1, true}, {2, true}};
+    } kModes[] = {{1, false}, {1, false}, {0, false}, {1, false},
+                  {2, false}, {1, true},  {2, true},  {1, false}};
     const auto& mode = kModes[static_cast<size_t>(number) % std::size(kModes)];
     mode_ = std::to_string(mode.application) + (mode.extended ? "x" : "");
     const int echo_mode = 3 + number % 3;
@@ -509,10 +510,11 @@ TEST(LongHours, LeaveNothingBehind) {
   }
   EXPECT_EQ(after.threads, before.threads);
   EXPECT_EQ(after.files, before.files);
-  // Sanitizers count nothing and keep what was freed.
+  // Sanitizers count nothing and keep what was freed. Kept stacks and arenas fill in the first
+  // hour.
   if (after.heap_kb > 0) {
     EXPECT_LT(after.heap_kb, before.heap_kb + 500);
-    EXPECT_LT(after.resident_kb, before.resident_kb + 10000);
+    EXPECT_LT(after.resident_kb, before.resident_kb + 20000);
   }
   for (const char* name : {"music.wav", "recording.wav"}) {
     std::filesystem::remove(TemporaryFile(name));
