@@ -6,8 +6,6 @@
 // of real time on one core. Allocations are those after the first second.
 #include <sys/resource.h>
 
-#include <ctime>
-
 #include <algorithm>
 #include <atomic>
 #include <chrono>
@@ -20,6 +18,7 @@
 #include "chat_engine/audio/audio_engine_impl.h"
 #include "engine_profile/engine_profile.h"
 #include "system_wrappers/tick_time.h"
+#include "tools/cpu_time.h"
 #include "tools/recorded_speech.h"
 
 // Every allocation of the program passes here, also those of the codec libraries.
@@ -52,12 +51,6 @@ constexpr int kBlock = kRate / 100;
 
 std::atomic<int64_t> now_ms{1000};
 
-double ProcessorMicroseconds() {
-  timespec time;
-  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-  return 1e6 * static_cast<double>(time.tv_sec) + 1e-3 * static_cast<double>(time.tv_nsec);
-}
-
 // How often this thread had to leave its processor to another one.
 int64_t Preemptions() {
   rusage usage;
@@ -77,9 +70,9 @@ class Figures {
   template <typename Call>
   void Measure(const Call& call) {
     const int64_t allocations_before = allocations;
-    const double start = ProcessorMicroseconds();
+    const double start = CpuMicroseconds();
     call();
-    times_.push_back(ProcessorMicroseconds() - start);
+    times_.push_back(CpuMicroseconds() - start);
     if (times_.size() > 100) allocations_ += allocations - allocations_before;
   }
   void Print(const std::string& name) {
@@ -251,14 +244,14 @@ void MeasureWaits(const std::string& codec, const std::vector<Packet>& packets,
     for (User& user : talkers) {
       user.Say(block, [&](uint32_t uid, const Packet& packet, uint32_t timestamp, uint16_t number) {
         const int64_t preemptions = Preemptions();
-        const double processor_start = ProcessorMicroseconds();
+        const double processor_start = CpuMicroseconds();
         const auto call_start = std::chrono::steady_clock::now();
         engine.network->ReceivedRawPacket(uid, packet.data.data(),
                                           static_cast<uint32_t>(packet.data.size()),
                                           packet.payload_type, timestamp, number);
         const std::chrono::duration<double, std::micro> time =
             std::chrono::steady_clock::now() - call_start;
-        const double wait_us = time.count() - (ProcessorMicroseconds() - processor_start);
+        const double wait_us = time.count() - (CpuMicroseconds() - processor_start);
         if (Preemptions() == preemptions) waits.push_back(std::max(wait_us, 0.0));
       });
     }

@@ -2,8 +2,6 @@
 // which must not be slower. Processor time per 10 ms block, capture and playout together.
 #include <benchmark/benchmark.h>
 
-#include <time.h>
-
 #include <algorithm>
 #include <memory>
 #include <string_view>
@@ -14,6 +12,7 @@
 #include "common_audio/resampler/push_resampler.h"
 #include "engine_profile/engine_profile.h"
 #include "modules/audio_processing/audio_processing.h"
+#include "tools/cpu_time.h"
 #include "tools/recorded_speech.h"
 
 namespace OrvanRTC {
@@ -56,13 +55,6 @@ const Call& SpeechWithEcho(int rate) {
   return call;
 }
 
-// Of this thread, so that other work on the machine does not count.
-double ProcessorMicroseconds() {
-  timespec time;
-  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-  return static_cast<double>(time.tv_sec) * 1e6 + static_cast<double>(time.tv_nsec) / 1e3;
-}
-
 struct BlockTimes {
   double sum_us = 0, worst_us = 0;
 
@@ -96,10 +88,10 @@ BlockTimes Run(AudioProcessing* apm, int rate, const Call* call) {
     }
     apm->gain_control()->set_stream_analog_level(128);
     apm->set_stream_delay_ms(kEchoDelayMs);
-    const double start = ProcessorMicroseconds();
+    const double start = CpuMicroseconds();
     apm->AnalyzeReverseStream(&played);
     if (apm->ProcessStream(&captured) != 0) std::abort();
-    times.Add(ProcessorMicroseconds() - start);
+    times.Add(CpuMicroseconds() - start);
   }
   return times;
 }

@@ -4,11 +4,11 @@
 #include <benchmark/benchmark.h>
 
 #include <cstdint>
-#include <ctime>
 #include <vector>
 
 #include "common_audio/resampler/push_resampler.h"
 #include "g7221c/g7221c.h"
+#include "tools/cpu_time.h"
 #include "tools/recorded_speech.h"
 
 namespace OrvanRTC {
@@ -44,28 +44,22 @@ std::vector<uint8_t> Encode() {
   return payloads;
 }
 
-double CpuSeconds() {
-  timespec time;
-  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-  return static_cast<double>(time.tv_sec) + 1e-9 * static_cast<double>(time.tv_nsec);
-}
-
-void ReportShareOfRealTime(double cpu_seconds, benchmark::State& state) {
+void ReportShareOfRealTime(double cpu_us, benchmark::State& state) {
   state.counters["real_time"] =
-      100 * cpu_seconds / (kSeconds * static_cast<double>(state.iterations()));
+      1e-4 * cpu_us / (kSeconds * static_cast<double>(state.iterations()));
 }
 
 void EncodeMinute(benchmark::State& state) {
   Speech();
-  const double start = CpuSeconds();
+  const double start = CpuMicroseconds();
   for (auto _ : state) benchmark::DoNotOptimize(Encode());
-  ReportShareOfRealTime(CpuSeconds() - start, state);
+  ReportShareOfRealTime(CpuMicroseconds() - start, state);
 }
 BENCHMARK(EncodeMinute)->Unit(benchmark::kMillisecond);
 
 void DecodeMinute(benchmark::State& state) {
   const std::vector<uint8_t> payloads = Encode();
-  const double start = CpuSeconds();
+  const double start = CpuMicroseconds();
   for (auto _ : state) {
     G7221CDecoderInstance* decoder = nullptr;
     G7221C_CreateDecoder(&decoder);
@@ -77,7 +71,7 @@ void DecodeMinute(benchmark::State& state) {
     }
     G7221C_FreeDecoder(decoder);
   }
-  ReportShareOfRealTime(CpuSeconds() - start, state);
+  ReportShareOfRealTime(CpuMicroseconds() - start, state);
 }
 BENCHMARK(DecodeMinute)->Unit(benchmark::kMillisecond);
 

@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdlib>
-#include <ctime>
 #include <map>
 #include <memory>
 #include <new>
@@ -22,6 +21,7 @@
 #include "modules/audio_coding/jitter_buffer/jitter_buffer.h"
 #include "modules/audio_coding/jitter_buffer/random_vector.h"
 #include "modules/audio_coding/jitter_buffer/sync_buffer.h"
+#include "tools/cpu_time.h"
 #include "tools/recorded_speech.h"
 
 namespace {
@@ -39,13 +39,6 @@ std::atomic<int64_t> allocations;
 
 namespace OrvanRTC {
 namespace {
-
-// Of this thread, so that other programs on the machine don't count.
-double CpuMicroseconds() {
-  timespec time;
-  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-  return 1e6 * static_cast<double>(time.tv_sec) + 1e-3 * static_cast<double>(time.tv_nsec);
-}
 
 const std::vector<int16_t>& Speech() {
   static const std::vector<int16_t> speech = RecordedSpeech("en", 60);

@@ -6,7 +6,7 @@
 #include <random>
 #include <vector>
 
-#include "tools/train_silk_tables/parallel.h"
+#include "tools/parallel.h"
 
 namespace OrvanRTC {
 

@@ -8,8 +8,8 @@
 #include "modules/audio_coding/codecs/hvxc/encoder_core.h"
 #include "modules/audio_coding/codecs/hvxc/hvxc.h"
 #include "modules/audio_coding/codecs/hvxc/lsp_quantizer.h"
+#include "tools/parallel.h"
 #include "tools/recorded_speech.h"
-#include "tools/train_silk_tables/parallel.h"
 
 namespace OrvanRTC {
 namespace {

@@ -7,7 +7,7 @@
 
 #include "modules/audio_coding/codecs/silk/float_routines.h"
 #include "modules/audio_coding/codecs/silk/linear_prediction.h"
-#include "tools/train_silk_tables/parallel.h"
+#include "tools/parallel.h"
 
 namespace OrvanRTC {
 namespace {

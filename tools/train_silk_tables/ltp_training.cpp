@@ -7,7 +7,7 @@
 #include <random>
 
 #include "modules/audio_coding/codecs/silk/constant_tables.h"
-#include "tools/train_silk_tables/parallel.h"
+#include "tools/parallel.h"
 #include "tools/train_silk_tables/table_building.h"
 
 namespace OrvanRTC {

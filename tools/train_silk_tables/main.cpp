@@ -14,10 +14,10 @@
 #include <fstream>
 #include <memory>
 
+#include "tools/parallel.h"
 #include "tools/train_silk_tables/judge.h"
 #include "tools/train_silk_tables/ltp_training.h"
 #include "tools/train_silk_tables/nlsf_training.h"
-#include "tools/train_silk_tables/parallel.h"
 #include "tools/train_silk_tables/probability_training.h"
 #include "tools/train_silk_tables/start_set.h"
 #include "tools/train_silk_tables/table_building.h"

@@ -6,7 +6,7 @@
 #include <limits>
 #include <random>
 
-#include "tools/train_silk_tables/parallel.h"
+#include "tools/parallel.h"
 #include "tools/train_silk_tables/table_building.h"
 
 namespace OrvanRTC {

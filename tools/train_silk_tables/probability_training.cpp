@@ -4,7 +4,7 @@
 #include <cmath>
 #include <limits>
 
-#include "tools/train_silk_tables/parallel.h"
+#include "tools/parallel.h"
 #include "tools/train_silk_tables/table_building.h"
 
 namespace OrvanRTC {

@@ -4,8 +4,8 @@
 #include <memory>
 
 #include "modules/audio_coding/codecs/silk/silk_encoder.h"
+#include "tools/parallel.h"
 #include "tools/recorded_speech.h"
-#include "tools/train_silk_tables/parallel.h"
 
 namespace OrvanRTC {
 

@@ -1,6 +1,6 @@
 // Work on all cores with the same result every time: the pieces never depend on the cores.
-#ifndef TOOLS_TRAIN_SILK_TABLES_PARALLEL_H_
-#define TOOLS_TRAIN_SILK_TABLES_PARALLEL_H_
+#ifndef TOOLS_PARALLEL_H_
+#define TOOLS_PARALLEL_H_
 
 #include <algorithm>
 #include <atomic>
@@ -39,4 +39,4 @@ Sum SumOver(std::vector<Item>& items, const Add& add) {
 
 }  // namespace OrvanRTC
 
-#endif  // TOOLS_TRAIN_SILK_TABLES_PARALLEL_H_
+#endif  // TOOLS_PARALLEL_H_
