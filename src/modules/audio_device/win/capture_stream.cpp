@@ -6,11 +6,6 @@
 #include "modules/audio_device/win/sound_thread.h"
 
 namespace OrvanRTC {
-namespace {
-
-constexpr uint32_t kEventTimeoutMs = 500;
-
-}  // namespace
 
 PacketStream::PacketStream(int32_t id, std::shared_ptr<AudioDeviceBuffer> buffer)
     : CoreAudioStream(id), buffer_(std::move(buffer)) {}
@@ -58,7 +53,7 @@ bool PacketStream::Prepare() {
 // Ends after a stop and after a failure.
 bool PacketStream::Loop() {
   while (true) {
-    const EventResult result = wake_up_->Wait(kEventTimeoutMs);
+    const EventResult result = WaitForDevice();
     if (stopping()) return true;
     if (result == kEventTimeout) {
       Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "%s event timed out after 0.5 seconds",

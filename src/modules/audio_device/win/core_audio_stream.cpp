@@ -6,6 +6,8 @@ namespace OrvanRTC {
 namespace {
 
 constexpr uint32_t kStartTimeoutMs = 1000;
+constexpr uint32_t kEventTimeoutMs = 500;
+constexpr uint32_t kSecondLookMs = 50;
 constexpr int kRates[] = {48000, 44100, 16000, 96000, 32000, 8000};
 
 void TraceNoFormat(int32_t id, const WAVEFORMATEX* closest) {
@@ -67,6 +69,12 @@ bool CoreAudioStream::RunOnce(void* stream) {
 void CoreAudioStream::ReportStarted() {
   running_ = true;
   started_->Set();
+}
+
+EventResult CoreAudioStream::WaitForDevice() {
+  const EventResult result = wake_up_->Wait(kEventTimeoutMs);
+  // If it was the whole process that stood still, the device's event follows at once.
+  return result == kEventTimeout ? wake_up_->Wait(kSecondLookMs) : result;
 }
 
 bool CoreAudioStream::StoppedMeanwhile(const char* side) const {

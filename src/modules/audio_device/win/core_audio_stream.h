@@ -50,6 +50,8 @@ class CoreAudioStream : public std::enable_shared_from_this<CoreAudioStream> {
   virtual void Run() = 0;
   void ReportStarted();
   bool stopping() const { return stopping_; }
+  // Until there is sound to move or the thread is to end; kEventTimeout when the device is silent.
+  EventResult WaitForDevice();
   // The second look after each call into the engine: a stop may have come meanwhile, and may even
   // have given up on this thread.
   bool StoppedMeanwhile(const char* side) const;

@@ -9,7 +9,6 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr uint32_t kEventTimeoutMs = 500;
 constexpr REFERENCE_TIME kBufferAt44100Hz = 300000;  // 30 ms; elsewhere the system's least
 
 }  // namespace
@@ -81,7 +80,7 @@ bool RenderStream::Prepare() {
 // True after a stop, false after a failure.
 bool RenderStream::Loop() {
   while (true) {
-    const EventResult result = wake_up_->Wait(kEventTimeoutMs);
+    const EventResult result = WaitForDevice();
     if (stopping()) return true;
     if (result != kEventSignaled) {
       Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "%s",

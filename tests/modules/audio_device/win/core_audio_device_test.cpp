@@ -1,6 +1,9 @@
 // The Core Audio device on the simulated sound machine, driven as the module drives it.
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <csignal>
 #include <cstring>
 #include <string>
 
@@ -97,6 +100,27 @@ TEST_F(CoreAudioDevice, StreamWithoutEventsRaisesTheErrorFlag) {
   EXPECT_TRUE(call.device->Recording()) << "the host decides what to do";
   EXPECT_EQ(0, call.device->StopRecording());
   EXPECT_EQ(0, call.device->StopPlayout());
+}
+
+// As with a debugger, or on a machine that sleeps for a moment.
+TEST_F(CoreAudioDevice, SoundGoesOnAfterTheProcessStoodStill) {
+  CoreCall call;
+  ASSERT_EQ(0, call.StartPlayout());
+  ASSERT_EQ(0, call.StartRecording());
+  const pid_t process = getpid();
+  const pid_t waker = fork();
+  if (waker == 0) {
+    usleep(800000);
+    kill(process, SIGCONT);
+    _exit(0);
+  }
+  raise(SIGSTOP);
+  waitpid(waker, nullptr, 0);
+  SleepMs(100);
+  for (const auto* blocks : {&call.transport.played_blocks, &call.transport.recorded_blocks}) {
+    EXPECT_TRUE(CoreCall::WaitFor(*blocks, *blocks + 5));
+  }
+  EXPECT_FALSE(call.device->PlayoutError() || call.device->RecordingError());
 }
 
 // What the engine does when its default microphone is pulled out.
