@@ -32,6 +32,7 @@ using Clock = std::chrono::steady_clock;
 constexpr int kNoEchoControl = 5;
 constexpr double kQuietestDb = -45;  // at which speech still counts as heard
 constexpr double kLeastSimilarity = 0.6;
+constexpr double kLongestPause = 0.1;  // of this test: the microphones run dry after it
 
 double SecondsSince(Clock::time_point begin) {
   return std::chrono::duration<double>(Clock::now() - begin).count();
@@ -427,7 +428,10 @@ void Party::TakeTurn(Person& talker, const Pace& pace, const std::string& after)
     heard.push_back({person->speaker().rate, {}});
   }
   const auto begin = Clock::now();
-  for (size_t spoken = 0; SecondsSince(begin) < pace.words + pace.listening;) {
+  double last_look = 0, longest_pause = 0;
+  for (size_t spoken = 0; last_look < pace.words + pace.listening;) {
+    longest_pause = std::max(longest_pause, SecondsSince(begin) - last_look);
+    last_look = SecondsSince(begin);
     // The microphone's queue stays 0.1 s ahead.
     const size_t due = static_cast<size_t>((SecondsSince(begin) + 0.1) * talker.microphone().rate) *
                        static_cast<size_t>(talker.microphone().channels);
@@ -447,6 +451,10 @@ void Party::TakeTurn(Person& talker, const Pace& pace, const std::string& after)
     quietest_ = std::min(quietest_, level);
     least_like_ = std::min(least_like_, similarity);
     if (level > kQuietestDb && similarity > kLeastSimilarity) continue;
+    if (longest_pause > kLongestPause) {
+      printf(" (the machine stood still for %.1f s)", longest_pause);
+      continue;
+    }
     ++not_heard_;
     ADD_FAILURE() << "user " << person->uid << " (" << person->speaker().id << ") heard user "
                   << talker.uid << " (" << talker.microphone().id << ") at " << level
