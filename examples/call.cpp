@@ -1,18 +1,23 @@
 // A call between engines on simulated devices, each engine in a process of its own. Everybody says
 // the same sentence in turn; what each one hears is written to a file, and figures are printed.
+#include <cjson/cJSON.h>
+#include <fcntl.h>
 #include <getopt.h>
 #include <signal.h>
+#include <sys/file.h>
+#include <sys/prctl.h>
 #include <sys/socket.h>
-#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
-#include <iterator>
+#include <sstream>
 #include <string>
+#include <type_traits>
 #include <vector>
 
 #include "call_figures.h"
@@ -22,8 +27,9 @@
 
 namespace {
 
+// "./run call --help" explains them.
 struct Options {
-  std::string in = "sentence.wav";
+  std::string in;
   std::string out = "call";
   std::string codec;    // empty: the engine's choice
   std::string profile;  // a file
@@ -33,17 +39,8 @@ struct Options {
   NetworkSettings network;
 };
 
-constexpr char kUsage[] = R"(./run call [OPTIONS]: everybody says a sentence in turn
-  --in FILE.wav       what is said (16 bit; default: a recorded sentence)
-  --seconds N         length of the call (default: until everybody has spoken)
-  --users N           2 to 16
-  --codec NAME        such as SILKWB, OPUS, G722, L16, TALV
-  --loss PERCENT      packets lost on each way
-  --jitter MS         packets come up to this much later
-  --profile FILE.json engine profile
-  --trace FILE        what the engines report, in FILE-1, FILE-2, ...
-  --out DIR           where heard-N.wav are written (default: call)
-)";
+constexpr int kMostUsers = 16, kMostSeconds = 3600, kMostJitterMs = 10000;
+constexpr int kDeviceRates[] = {8000, 16000, 32000, 44100, 48000, 96000};
 
 int Fail(const std::string& message) {
   fprintf(stderr, "call: %s\n", message.c_str());
@@ -51,41 +48,47 @@ int Fail(const std::string& message) {
 }
 
 // A number that fills the whole text and lies in the range.
-bool ReadNumber(const char* text, double least, double most, double* number) {
+template <typename Number>
+bool ReadNumber(const char* option, const char* text, int least, int most, Number* number) {
   char* end = nullptr;
   const double value = strtod(text, &end);
-  if (end == text || *end || !(value >= least && value <= most)) return false;
-  *number = value;
-  return true;
+  if (end != text && !*end && value >= least && value <= most) {
+    *number = static_cast<Number>(value);
+    if (*number == value) return true;
+  }
+  Fail(std::string("--") + option + " takes a " + (std::is_integral_v<Number> ? "whole " : "") +
+       "number from " + std::to_string(least) + " to " + std::to_string(most));
+  return false;
 }
 
 bool ParseOptions(int argc, char** argv, Options* options) {
-  const option names[] = {
-      {"in", 1, nullptr, 'i'},      {"seconds", 1, nullptr, 's'}, {"users", 1, nullptr, 'u'},
-      {"codec", 1, nullptr, 'c'},   {"loss", 1, nullptr, 'l'},    {"jitter", 1, nullptr, 'j'},
-      {"profile", 1, nullptr, 'p'}, {"trace", 1, nullptr, 't'},   {"out", 1, nullptr, 'o'},
-      {"help", 0, nullptr, 'h'},    {nullptr, 0, nullptr, 0}};
-  double users = options->users, jitter = 0;
+  const option names[] = {{"in", 1, nullptr, 'i'},      {"seconds", 1, nullptr, 's'},
+                          {"users", 1, nullptr, 'u'},   {"codec", 1, nullptr, 'c'},
+                          {"loss", 1, nullptr, 'l'},    {"jitter", 1, nullptr, 'j'},
+                          {"profile", 1, nullptr, 'p'}, {"trace", 1, nullptr, 't'},
+                          {"out", 1, nullptr, 'o'},     {nullptr, 0, nullptr, 0}};
+  static char program[] = "call";
+  argv[0] = program;  // begins the line in which getopt reports an unknown option
   bool good = true;
-  for (int name; good && (name = getopt_long(argc, argv, "", names, nullptr)) != -1;) {
+  for (int name, i = 0; good && (name = getopt_long(argc, argv, "", names, &i)) != -1;) {
     switch (name) {
       case 'i':
         options->in = optarg;
         break;
       case 's':
-        good = ReadNumber(optarg, 1, 86400, &options->seconds);
+        good = ReadNumber(names[i].name, optarg, 1, kMostSeconds, &options->seconds);
         break;
       case 'u':
-        good = ReadNumber(optarg, 2, 16, &users);
+        good = ReadNumber(names[i].name, optarg, 2, kMostUsers, &options->users);
         break;
       case 'c':
         options->codec = optarg;
         break;
       case 'l':
-        good = ReadNumber(optarg, 0, 100, &options->network.loss_percent);
+        good = ReadNumber(names[i].name, optarg, 0, 100, &options->network.loss_percent);
         break;
       case 'j':
-        good = ReadNumber(optarg, 0, 10000, &jitter);
+        good = ReadNumber(names[i].name, optarg, 0, kMostJitterMs, &options->network.jitter_ms);
         break;
       case 'p':
         options->profile = optarg;
@@ -96,17 +99,38 @@ bool ParseOptions(int argc, char** argv, Options* options) {
       case 'o':
         options->out = optarg;
         break;
-      case 'h':
-        fputs(kUsage, stdout);
-        exit(0);
       default:
         good = false;
     }
   }
-  options->users = static_cast<int>(users);
-  options->network.jitter_ms = static_cast<int>(jitter);
-  if (good && optind == argc) return true;
-  fputs(kUsage, stderr);
+  if (good && optind < argc) {
+    Fail(std::string(argv[optind]) + " stands alone; ./run call --help lists the options");
+  }
+  return good && optind == argc;
+}
+
+// Empty when the file is no JSON object.
+std::string ReadProfile(const std::string& path) {
+  std::ostringstream text;
+  text << std::ifstream(path).rdbuf();
+  cJSON* document = cJSON_Parse(text.str().c_str());
+  const bool is_object = cJSON_IsObject(document);
+  cJSON_Delete(document);
+  return is_object ? text.str() : "";
+}
+
+// Makes the folder where it is missing, and keeps it for this call until the process ends: two
+// calls at once would write the same files.
+bool TakeFolder(const std::string& path) {
+  std::error_code error;
+  std::filesystem::create_directories(path, error);
+  const int folder = open(path.c_str(), O_RDONLY | O_DIRECTORY);
+  if (folder < 0 || access(path.c_str(), W_OK) != 0) {
+    Fail("--out " + path + " is no folder that can be written to");
+    return false;
+  }
+  if (flock(folder, LOCK_EX | LOCK_NB) == 0) return true;
+  Fail("another call writes to " + path + "; give this one a folder of its own with --out");
   return false;
 }
 
@@ -147,18 +171,23 @@ const char* CodecName(int payload_type) {
   return "none";
 }
 
-void PrintEngine(int user, const CallReport& report, double seconds) {
+void PrintEngine(int user, const CallReport& report, double seconds, int packets_lost) {
   printf("user %d codec: %s\n", user, CodecName(report.payload_type));
   printf("user %d packets a second: %.1f\n", user, report.packets_sent / seconds);
   printf("user %d bytes a second: %.0f\n", user, report.bytes_sent / seconds);
-  printf("user %d packets lost: %d\n", user, report.packets_lost);
+  printf("user %d packets lost on the way here: %d\n", user, packets_lost);
   printf("user %d packets late: %d\n", user, report.packets_late);
+  if (report.missing_percent >= 0) {
+    printf("user %d sound missing when due: %.1f %%\n", user, report.missing_percent);
+  }
   printf("user %d processor share: %.1f %%\n", user, 100 * report.processor_share);
 }
 
 // How one user heard another one: levels of the last turn, the delay and the worst gap of all.
-void PrintHearing(const Turns& turns, int listener, int talker, const Sound& said,
+// False when nothing was understood.
+bool PrintHearing(const Turns& turns, int listener, int talker, const Sound& said,
                   const Sound& heard, double apart_ms) {
+  if (!turns.IsHeard(talker - 1)) return true;  // the call was too short for this one
   double least = 1e9, most = -1, said_level = 0, heard_level = 0;
   int gap = 0;
   bool understood = true;
@@ -179,12 +208,13 @@ void PrintHearing(const Turns& turns, int listener, int talker, const Sound& sai
   char who[60];
   snprintf(who, sizeof(who), "user %d from user %d", listener, talker);
   printf("%s understood: %s\n", who, understood && most >= 0 ? "yes" : "no");
-  if (most < 0) return;
+  if (most < 0) return false;
   printf("%s mouth to ear: %.0f ms\n", who, most);
   printf("%s mouth to ear, least: %.0f ms\n", who, least);
   printf("%s longest gap: %d ms\n", who, gap);
   printf("%s level said: %.0f dBFS\n", who, said_level);
   printf("%s level heard: %.0f dBFS\n", who, heard_level);
+  return true;
 }
 
 // The engine's profile, its state and its observers belong to the process, so each user gets one.
@@ -202,11 +232,11 @@ bool StartUser(const CallUser& user, const std::string& heard_file,
     close(network[0]);
     close(report[0]);
     for (const UserProcess& other : *started) close(other.network);
+    prctl(PR_SET_PDEATHSIG, SIGKILL);  // nobody talks on when the call is ended from outside
     Sound heard;
     CallReport told = TakePart(user, NetworkSocket(network[1]), &heard);
-    if (told.ok && !WriteWav(heard_file, heard)) {
-      fprintf(stderr, "call: %s cannot be written\n", heard_file.c_str());
-      told.ok = false;
+    if (!*told.problem && !WriteWav(heard_file, heard)) {
+      snprintf(told.problem, sizeof(told.problem), "%s cannot be written", heard_file.c_str());
     }
     _exit(write(report[1], &told, sizeof(told)) == sizeof(told) ? 0 : 1);
   }
@@ -222,13 +252,18 @@ int main(int argc, char** argv) {
   Options options;
   if (!ParseOptions(argc, argv, &options)) return 2;
   const Sound sentence = ReadWav(options.in);
-  if (sentence.samples.empty()) return Fail(options.in + " is no 16-bit WAV file");
+  if (sentence.samples.empty()) {
+    return Fail(options.in + " is no WAV file with 16-bit samples that can be read");
+  }
+  if (std::ranges::find(kDeviceRates, sentence.rate) == std::end(kDeviceRates)) {
+    return Fail(options.in + " has " + std::to_string(sentence.rate) +
+                " samples a second; sound devices take 8000, 16000, 32000, 44100, 48000 or 96000");
+  }
   std::string profile = "{}";
   if (!options.profile.empty()) {
     if (!options.codec.empty()) return Fail("a profile names its codec itself; leave --codec out");
-    std::ifstream file(options.profile);
-    if (!file) return Fail(options.profile + " cannot be read");
-    profile.assign(std::istreambuf_iterator<char>(file), {});
+    profile = ReadProfile(options.profile);
+    if (profile.empty()) return Fail(options.profile + " is no file with a JSON object");
   } else if (!options.codec.empty()) {
     // Only application mode 1 leaves the codec to the host.
     profile = R"({"audioEngine": {"applicationMode": 1, "codec": ")" + options.codec + "\"}}";
@@ -238,7 +273,10 @@ int main(int argc, char** argv) {
   if (turns.seconds == 0) turns.seconds = 1 + turns.length * turns.users;
   // A short call has room for a part of the sentence only.
   turns.length = std::max(1.0, std::min(turns.length, (turns.seconds - 1) / turns.users));
-  mkdir(options.out.c_str(), 0777);
+  if (!options.trace.empty() && !std::ofstream(options.trace + "-1")) {
+    return Fail("--trace " + options.trace + "-1 cannot be written");
+  }
+  if (!TakeFolder(options.out)) return 1;
   signal(SIGPIPE, SIG_IGN);
 
   const auto heard_file = [&](int user) {
@@ -256,32 +294,33 @@ int main(int argc, char** argv) {
   }
   std::vector<int> sockets;
   for (const UserProcess& process : processes) sockets.push_back(process.network);
-  RunNetwork(sockets, options.network);  // until everybody has hung up
+  const std::vector<int> lost = RunNetwork(sockets, options.network);  // until all have hung up
 
   std::vector<CallReport> reports(processes.size());
-  bool ok = true;
   for (size_t i = 0; i < reports.size(); ++i) {
     if (read(processes[i].report, &reports[i], sizeof(CallReport)) != sizeof(CallReport)) {
-      reports[i] = {};
+      return Fail("the process of user " + std::to_string(i + 1) + " has crashed");
     }
-    ok = ok && reports[i].ok;
+    if (*reports[i].problem) return Fail(reports[i].problem);
   }
   while (wait(nullptr) > 0) {
   }
-  if (!ok) return Fail("not everybody could take part");
 
-  for (int user = 1; user <= options.users; ++user) {
-    PrintEngine(user, reports[static_cast<size_t>(user - 1)], turns.seconds);
+  for (size_t i = 0; i < reports.size(); ++i) {
+    PrintEngine(static_cast<int>(i + 1), reports[i], turns.seconds, lost[i]);
   }
+  bool anybody_understood = false;
   for (int listener = 1; listener <= options.users; ++listener) {
     const Sound heard = ReadWav(heard_file(listener));
     for (int talker = 1; talker <= options.users; ++talker) {
       if (talker == listener) continue;
       const size_t i = static_cast<size_t>(talker - 1);
       const double apart = reports[static_cast<size_t>(listener - 1)].begin - reports[i].begin;
-      PrintHearing(turns, listener, talker, users[i].said, heard, 1000 * apart);
+      anybody_understood |=
+          PrintHearing(turns, listener, talker, users[i].said, heard, 1000 * apart);
     }
   }
   printf("listen to: %s\n", heard_file(1).c_str());
+  if (!anybody_understood) return Fail("nobody understood a word; --trace FILE may tell why");
   return 0;
 }

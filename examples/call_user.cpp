@@ -8,6 +8,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstring>
+#include <string_view>
 #include <thread>
 
 #include "platform/sim_audio.h"
@@ -18,6 +19,9 @@ constexpr char kMicrophone[] = "call-microphone", kSpeaker[] = "call-speaker";
 // The speaker is heard by the microphone, as in every room.
 constexpr int kEchoDelayMs = 30;
 constexpr float kEchoGain = 0.2f;
+constexpr int kFramesInReport = 100;  // of 20 ms, in the two seconds that a report covers
+// In the engine's list, but not for speech that is sent.
+constexpr std::string_view kNeverSent[] = {"CN", "red", "DRIM"};
 
 // The engine gives packets to SendAudioPacket; a thread brings those of the others.
 class Host final : public OrvanRTC::HostAudioTransport,
@@ -56,8 +60,9 @@ class Host final : public OrvanRTC::HostAudioTransport,
 
   // Every two seconds for each of the others.
   int32_t OnReceiveStats(uint32_t, const OrvanRTC::AudioReceiveStats* stats) override {
-    packets_lost += stats->lost_frames;
     packets_late += stats->frame_counts[3];
+    missing_frames += stats->lost_frames;
+    judged_frames += kFramesInReport;
     return 0;
   }
   int32_t OnRecapAvailability(const uint8_t*, int32_t) override { return 0; }
@@ -72,7 +77,7 @@ class Host final : public OrvanRTC::HostAudioTransport,
   void OnDeviceStateChanged(const char*, int32_t, int32_t) override {}
 
   std::atomic<int32_t> packets_sent{0}, bytes_sent{0}, last_payload_type{0};
-  std::atomic<int32_t> packets_lost{0}, packets_late{0};
+  std::atomic<int32_t> packets_late{0}, missing_frames{0}, judged_frames{0};
 
  private:
   void Tell(const char* what, int32_t code) const {
@@ -101,10 +106,15 @@ double ProcessorSeconds() {
          static_cast<double>(usage.ru_utime.tv_usec + usage.ru_stime.tv_usec) / 1e6;
 }
 
+CallReport Problem(const std::string& text) {
+  CallReport report{};
+  snprintf(report.problem, sizeof(report.problem), "%s", text.c_str());
+  return report;
+}
+
 bool SetUpDevices(int rate) {
   if (SimAudio_Add(kMicrophone, "Microphone of the call", 1, rate, 1) != 0 ||
       SimAudio_Add(kSpeaker, "Speaker of the call", 0, rate, 1) != 0) {
-    fprintf(stderr, "call: no sound device runs at %d Hz; take a file with 16000 or 48000\n", rate);
     return false;
   }
   for (int role : {SIM_ROLE_CONSOLE, SIM_ROLE_COMMUNICATIONS}) {
@@ -114,18 +124,17 @@ bool SetUpDevices(int rate) {
   return SimAudio_SetEcho(kMicrophone, kSpeaker, kEchoDelayMs, kEchoGain) == 0;
 }
 
-// Otherwise the engine would quietly take another one.
-bool KnowsCodec(OrvanRTC::AudioFacade* audio, const std::string& codec, uint32_t uid) {
-  std::string names;
+// The names of all codecs that can be asked for, with a space around each.
+std::string CodecNames(OrvanRTC::AudioFacade* audio) {
+  std::string names = " ";
   for (int32_t i = 0; i < audio->getNumOfCodecs(); ++i) {
     char text[128] = {};
     if (audio->getCodecDescription(i, text, sizeof(text)) != 0) continue;
     const std::string name(text, strcspn(text, " "));
-    if (name == codec) return true;
-    if (names.find(name + " ") == std::string::npos) names += name + " ";
+    if (std::ranges::find(kNeverSent, name) != std::end(kNeverSent)) continue;
+    if (names.find(" " + name + " ") == std::string::npos) names += name + " ";
   }
-  if (uid == 1) fprintf(stderr, "call: no codec %s; there are: %s\n", codec.c_str(), names.c_str());
-  return false;
+  return names;
 }
 
 // Speaks into the microphone and listens at the speaker until all is said.
@@ -155,8 +164,7 @@ Sound TalkAndListen(const Sound& said, double begin) {
 }  // namespace
 
 CallReport TakePart(const CallUser& user, const NetworkSocket& network, Sound* heard) {
-  CallReport report{};
-  if (!SetUpDevices(user.said.rate)) return report;
+  if (!SetUpDevices(user.said.rate)) return Problem("the sound devices cannot be set up");
   OrvanRTC::TraceService* trace = createTraceService();
   FileOnly file_only;
   if (!user.trace.empty()) {
@@ -167,33 +175,37 @@ CallReport TakePart(const CallUser& user, const NetworkSocket& network, Sound* h
   Host host(user.uid, network);
   OrvanRTC::ChatEngine* engine = createChatEngine(user.profile.c_str(), nullptr);
   if (engine->InitAudio(&host) != 0) {
-    fprintf(stderr, "call: the engine's audio side does not start; --trace FILE tells why\n");
-    return report;
+    return Problem("the engine's audio side does not start; --trace FILE tells why");
   }
   OrvanRTC::AudioFacade* audio = engine->GetAudioFacade();
-  if (!user.codec.empty() && !KnowsCodec(audio, user.codec, user.uid)) return report;
+  // The engine would quietly take another codec in place of one that it does not know.
+  const std::string codecs = CodecNames(audio);
+  if (!user.codec.empty() && codecs.find(" " + user.codec + " ") == std::string::npos) {
+    return Problem("no codec " + user.codec + "; there are:" + codecs);
+  }
   audio->setTransport(&host);
   audio->setStatsObserver(&host);
   if (engine->StartCall() != 0) {
-    fprintf(stderr, "call: the call does not start; --trace FILE tells why\n");
-    return report;
+    return Problem("the call does not start; --trace FILE tells why");
   }
   host.ReceiveFor(audio);
 
+  CallReport report{};
+  host.packets_sent = host.bytes_sent = 0;  // without those of the start
   const double busy = ProcessorSeconds();
   report.begin = Now();
   *heard = TalkAndListen(user.said, report.begin);
   report.processor_share = (ProcessorSeconds() - busy) / (Now() - report.begin);
+  report.packets_sent = host.packets_sent;
+  report.bytes_sent = host.bytes_sent;
+  report.payload_type = host.last_payload_type;
+  report.packets_late = host.packets_late;
+  report.missing_percent =
+      host.judged_frames == 0 ? -1 : 100.0 * host.missing_frames / host.judged_frames;
 
   host.Stop();  // before the engine ends, nobody may call it any more
   engine->StopCall();
   destroyChatEngine(engine);
   trace->Release();
-  report.packets_sent = host.packets_sent;
-  report.bytes_sent = host.bytes_sent;
-  report.payload_type = host.last_payload_type;
-  report.packets_lost = host.packets_lost;
-  report.packets_late = host.packets_late;
-  report.ok = true;
   return report;
 }

@@ -18,11 +18,12 @@ struct CallUser {
 };
 
 struct CallReport {
-  bool ok;
-  double begin;  // seconds on the machine's clock when the first sample was said and heard
+  char problem[400];  // why this user could not take part; empty when all went well
+  double begin;       // seconds on the machine's clock when the first sample was said and heard
   int32_t packets_sent, bytes_sent, payload_type;
-  int32_t packets_lost, packets_late;  // of all the others
-  double processor_share;              // of one core
+  int32_t packets_late;    // of all the others, after their time and still of use
+  double missing_percent;  // of the others' sound, not there when it was due; negative: not known
+  double processor_share;  // of one core
 };
 
 // Takes part in the call and returns when everything was said.

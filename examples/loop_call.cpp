@@ -122,5 +122,7 @@ int main(int argc, char** argv) {
   destroyChatEngine(engine);
   printf("packets: %d\nseconds heard: %.1f\n", host.packets_sent.load(),
          static_cast<double>(host.heard.size()) / 16000);
-  return WriteWav(argv[2], {16000, host.heard}) ? 0 : 1;
+  if (WriteWav(argv[2], {16000, host.heard})) return 0;
+  fprintf(stderr, "loop_call: %s cannot be written\n", argv[2]);
+  return 1;
 }

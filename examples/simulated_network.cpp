@@ -35,9 +35,10 @@ bool NetworkSocket::Receive(NetworkPacket* packet, int timeout_ms) const {
          recv(descriptor_, packet, sizeof(*packet), MSG_DONTWAIT) > 0;
 }
 
-void RunNetwork(const std::vector<int>& sockets, const NetworkSettings& settings) {
+std::vector<int> RunNetwork(const std::vector<int>& sockets, const NetworkSettings& settings) {
   std::mt19937 random(settings.seed);
   std::multimap<Clock::time_point, Delivery> under_way;
+  std::vector<int> lost_to(sockets.size());
   std::vector<pollfd> open;
   for (int socket : sockets) open.push_back({socket, POLLIN, 0});
   while (!open.empty()) {
@@ -55,12 +56,15 @@ void RunNetwork(const std::vector<int>& sockets, const NetworkSettings& settings
         open.erase(open.begin() + static_cast<ptrdiff_t>(i));
         continue;
       }
-      for (int socket : sockets) {
-        if (socket == open[i].fd) continue;
+      for (size_t to = 0; to < sockets.size(); ++to) {
+        if (sockets[to] == open[i].fd) continue;
         const double lost = std::uniform_real_distribution<>(0, 100)(random);
         const int jitter = std::uniform_int_distribution<>(0, settings.jitter_ms)(random);
-        if (lost < settings.loss_percent) continue;
-        delivery.socket = socket;
+        if (lost < settings.loss_percent) {
+          ++lost_to[to];
+          continue;
+        }
+        delivery.socket = sockets[to];
         const auto delay = std::chrono::milliseconds(settings.delay_ms + jitter);
         under_way.emplace(Clock::now() + delay, delivery);
       }
@@ -71,4 +75,5 @@ void RunNetwork(const std::vector<int>& sockets, const NetworkSettings& settings
       under_way.erase(under_way.begin());
     }
   }
+  return lost_to;
 }

@@ -34,7 +34,8 @@ class NetworkSocket {
   int descriptor_;
 };
 
-// Carries packets from each socket to all others until every user has closed its end.
-void RunNetwork(const std::vector<int>& sockets, const NetworkSettings& settings);
+// Carries packets from each socket to all others until every user has closed its end. Answers how
+// many were lost on the way to each.
+std::vector<int> RunNetwork(const std::vector<int>& sockets, const NetworkSettings& settings);
 
 #endif  // EXAMPLES_SIMULATED_NETWORK_H_

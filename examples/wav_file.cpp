@@ -4,11 +4,11 @@
 #include <cstdio>
 #include <cstring>
 #include <fstream>
-#include <iterator>
+#include <sstream>
 
 namespace {
 
-uint32_t Number(const std::vector<char>& bytes, size_t position, int size) {
+uint32_t Number(const std::string& bytes, size_t position, int size) {
   uint32_t value = 0;
   for (int i = size - 1; i >= 0; --i) {
     value = value << 8 | static_cast<uint8_t>(bytes[position + static_cast<size_t>(i)]);
@@ -19,8 +19,9 @@ uint32_t Number(const std::vector<char>& bytes, size_t position, int size) {
 }  // namespace
 
 Sound ReadWav(const std::string& path) {
-  std::ifstream file(path, std::ios::binary);
-  const std::vector<char> bytes((std::istreambuf_iterator<char>(file)), {});
+  std::ostringstream content;
+  content << std::ifstream(path, std::ios::binary).rdbuf();
+  const std::string bytes = content.str();
   Sound sound;
   uint32_t channels = 0;
   if (bytes.size() < 12 || memcmp(bytes.data(), "RIFF", 4) || memcmp(&bytes[8], "WAVE", 4)) {
@@ -54,7 +55,8 @@ bool WriteWav(const std::string& path, const Sound& sound) {
   const uint32_t bytes = static_cast<uint32_t>(sound.samples.size() * 2);
   const uint32_t header[] = {0x46464952, 36 + bytes, 0x45564157, 0x20746D66, 16,   0x00010001,
                              rate,       rate * 2,   0x00100002, 0x61746164, bytes};
-  fwrite(header, sizeof(header), 1, file);
-  fwrite(sound.samples.data(), 2, sound.samples.size(), file);
-  return fclose(file) == 0;
+  const bool is_written =
+      fwrite(header, sizeof(header), 1, file) == 1 &&
+      fwrite(sound.samples.data(), 2, sound.samples.size(), file) == sound.samples.size();
+  return fclose(file) == 0 && is_written;
 }

@@ -39,7 +39,7 @@ struct AudioReceiveStats {
 static_assert(sizeof(AudioReceiveStats) == 36);
 
 struct UserVolume {
-  int32_t uid;  // 0 is the local user
+  int32_t uid;  // 0 is the local user, -1 the microphone in a device test
   int32_t volume;
 };
 
@@ -101,8 +101,8 @@ constexpr int kAudioDeviceNameSize = 128;
 class AudioFacade {
  public:
   virtual ~AudioFacade() = default;
-  virtual int32_t init() = 0;
-  virtual int32_t terminate() = 0;
+  virtual int32_t init() = 0;       // InitAudio of the engine has done it
+  virtual int32_t terminate() = 0;  // the engine's Terminate does it
   virtual int32_t setTransport(HostAudioTransport* transport) = 0;
   virtual int32_t clearTransport() = 0;
   virtual int32_t receivePacket(uint32_t uid, const uint8_t* data, uint32_t length,
@@ -122,16 +122,21 @@ class AudioFacade {
   virtual int32_t stopPlaybackDeviceTest() = 0;
   virtual int32_t startRecordingDeviceTest(int32_t interval_ms) = 0;
   virtual int32_t stopRecordingDeviceTest() = 0;
+
+  // Takes the microphone's place, over and over, until null is given; loop_count has no effect.
+  // Answers 1 when the file cannot be opened.
   virtual int32_t startFileAsRecording(const char* file, int32_t loop_count) = 0;
 
   virtual int32_t getNumOfCodecs() = 0;
   virtual int32_t getCodecDescription(int32_t index, char* text, int32_t size) = 0;
+  // Obeyed, as is the profile's "codec", with "applicationMode" 1; other modes choose themselves.
   virtual int32_t setCodec(int32_t index) = 0;
   // frames 1..15 in a packet; the next packet repeats `interleave` of them.
   virtual int32_t setFrameNumAndInterleave(int32_t frames, int32_t interleave) = 0;
   virtual int32_t setREDStatus(bool enable) = 0;
   virtual int32_t setDTXMode(int32_t mode) = 0;  // 0..2
   virtual int32_t setEcMode(int32_t mode) = 0;   // 3 desktop canceller, 4 mobile control, 5 off
+  // 0 headset, 1 earpiece, 2 headset without microphone, 3 speakerphone, 4 loudspeaker.
   virtual int32_t setAudioRouting(int32_t route) = 0;
   virtual int32_t setAGC(bool enable) = 0;
   virtual int32_t setNS(bool enable) = 0;
@@ -146,7 +151,9 @@ class AudioFacade {
   virtual int32_t setJitterBufferMinPlayoutDelayWithUid(uint32_t uid, int32_t delay_ms) = 0;
   virtual int32_t setLoudspeakerStatus(bool enable) = 0;
   virtual int32_t getPlayoutTimestamp(uint32_t uid, uint32_t* timestamp) = 0;  // always 1
+  // OnVolumes comes at this interval; smoothing is 0 to 10.
   virtual int32_t setVolumeReportEnable(int32_t interval_ms, int32_t smoothing) = 0;
+  // Both sides of the call, into a file that ends in ".aac"; not with the external device.
   virtual int32_t startCallRecording(const char* file) = 0;
   virtual int32_t stopCallRecording() = 0;
   virtual int32_t startPlayoutIntro(const char* file, int32_t bit_rate) = 0;

@@ -51,7 +51,9 @@ class ParameterResult {
   ~ParameterResult() = default;
 };
 
-// One engine. Terminate, EnableVideo and destroyChatEngine must not run beside other operations.
+// One engine. A call needs InitAudio, the audio facade's setTransport, and StartCall, which may
+// come again after StopCall. Terminate, EnableVideo and destroyChatEngine must not run beside other
+// operations.
 class ChatEngine {
  public:
   virtual ~ChatEngine() = default;
@@ -62,12 +64,14 @@ class ChatEngine {
   virtual int32_t StopCall() = 0;
   virtual bool IsInCall() = 0;
   virtual int32_t setParameters(const char* json) = 0;
-  // length: room in the buffer, then the bytes written.
+  // length: room in the buffer, then what the answer needs with its terminator; an answer that has
+  // no room is not written.
   virtual int32_t getParameters(const char* json, char* buffer, int32_t* length) = 0;
   virtual AudioFacade* GetAudioFacade() = 0;  // null before InitAudio
   virtual VideoEngine* GetVideoEngine() = 0;  // null before EnableVideo
   virtual int32_t GetStatistics(ChatEngineStats* stats) = 0;
-  // Keys begin with "che."; -22 for an unknown key or a bad value, -19 without a video engine.
+  // Keys such as "che.audio.mute_me", all of them in src/chat_engine/parameters; -22 for an unknown
+  // key or a bad value, -19 without a video engine.
   virtual int32_t setBoolParameter(const char* key, bool value) = 0;
   virtual int32_t setIntParameter(const char* key, int32_t value) = 0;
   virtual int32_t setInt64Parameter(const char* key, int64_t value) = 0;
@@ -92,7 +96,8 @@ class TraceService {
  public:
   virtual void Release() = 0;  // no line is delivered afterwards
   virtual bool StartTrace(HostTraceReceiver* receiver, uint32_t filter) = 0;
-  // max_size: bytes after which a new file is begun; 0 for no limit.
+  // max_size: bytes after which a new file is begun; 0 for no limit. Without a receiver the lines
+  // also go to standard error.
   virtual bool StartTraceToFile(const char* path, int32_t max_size, uint32_t filter) = 0;
   virtual int32_t StopTrace() = 0;
   virtual int32_t SetTraceFile(const char* path, int32_t max_size) = 0;
@@ -108,7 +113,9 @@ class TraceService {
 }  // namespace OrvanRTC
 
 extern "C" {
-// The profile is a JSON text; null is the default profile. Null when out of memory.
+// The profile is a JSON text, such as {"audioEngine": {"applicationMode": 1, "codec": "OPUS"}}. It
+// holds for the whole process: the one given last replaces it for every engine. Null, or a text
+// that does not parse, is the default profile. Answers null when out of memory.
 CHAT_ENGINE_EXPORT OrvanRTC::ChatEngine* createChatEngine(const char* profile, void* reserved);
 CHAT_ENGINE_EXPORT void destroyChatEngine(OrvanRTC::ChatEngine* engine);
 // What a device (manufacturer/product) needs in the profile, or null.
@@ -133,7 +140,8 @@ CHAT_ENGINE_EXPORT int32_t userManagerClearUserViews(int32_t reserved);
 CHAT_ENGINE_EXPORT int32_t userManagerPendingView(int32_t reserved, void* window, uint32_t uid);
 }
 
-// PCM of the host's own at 8000, 16000, 22050, 32000, 44100 or 48000 Hz.
+// PCM of the host's own at 8000, 16000, 22050, 32000, 44100 or 48000 Hz; count is for each channel,
+// volume in tenths. It is kept, and not mixed into a call.
 CHAT_ENGINE_EXPORT int32_t pcmCallback(const int16_t* samples, int32_t count,
                                        int32_t sample_rate_hz, int32_t channels, int32_t volume);
 

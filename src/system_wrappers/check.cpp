@@ -15,6 +15,7 @@ void FatalErrorMessage(const char* file, int line, const char* condition) {
   std::fprintf(stderr, "\n\n#\n# Fatal error in %s, line %d\n# Check failed: %s\n# \n#\n", file,
                line, condition);
   std::fflush(stderr);
+  Trace::Flush();  // the trace file would end before the lines that led here
   std::abort();
 }
 

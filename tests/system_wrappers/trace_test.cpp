@@ -268,11 +268,23 @@ TEST_F(TraceTest, EightThreadsTraceToCallbackAndRotatingFile) {
 }
 
 TEST(CheckDeathTest, TellsWhatFailedAndEndsTheProcess) {
+  const std::filesystem::path log =
+      std::filesystem::temp_directory_path() / ("check_test_" + std::to_string(getpid()));
   const int one = 1;
   ENGINE_CHECK(one == 1);
-  EXPECT_DEATH(ENGINE_CHECK(one > 2),
-               "\n\n#\n# Fatal error in .*trace_test.cpp, line [0-9]+\n"
-               "# Check failed: one > 2\n# \n#\n");
+  EXPECT_DEATH(
+      {
+        Trace::Acquire();
+        Trace::SetTraceFile(log.c_str(), 0);
+        ENGINE_CHECK(one > 2);
+      },
+      "\n\n#\n# Fatal error in .*trace_test.cpp, line [0-9]+\n"
+      "# Check failed: one > 2\n# \n#\n");
+  std::string traced;
+  for (std::ifstream file(log); std::getline(file, traced) && !traced.starts_with("ERROR");) {
+  }
+  EXPECT_TRUE(traced.ends_with("Check failed: one > 2")) << traced;
+  std::filesystem::remove(log);
 }
 
 TEST(TraceLifeTest, ComesAndGoesUnderItsCallers) {

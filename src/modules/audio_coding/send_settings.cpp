@@ -152,6 +152,7 @@ int32_t AudioCodingModuleImpl::ChangeCurrentCodec(const CodecInst& codec) {
       InitEncoder(codecs_[current_send_codec_idx_].get(), codec) < 0) {
     return Fail("Could not change the codec packet-size.");
   }
+  codec_fec_enabled_ = false;
   send_codec_inst_ = codec;
   previous_pltype_ = static_cast<uint8_t>(codec.pltype);
   return 0;

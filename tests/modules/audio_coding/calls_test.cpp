@@ -280,16 +280,22 @@ TEST(CallsTest, BadPayloadsLeaveTheCallAlone) {
 
 TEST(CallsTest, InitialDelayMayComeDuringACall) {
   const Samples speech = RecordedSpeech("en", 6);
-  for (const bool redundant : {false, true}) {
-    Call call(1);
+  struct Case {
+    int codec_id;  // G.722 is the one whose timestamps don't count its samples
+    bool redundant;
+  };
+  for (const Case& c : {Case{1, false}, Case{1, true}, Case{3, false}}) {
+    SCOPED_TRACE(c.codec_id);
+    Call call(c.codec_id);
     call.Talk(speech);
     ASSERT_EQ(0, call.receiver->SetInitialPlayoutDelay(500));
-    if (redundant) {
+    if (c.redundant) {
       const std::vector<uint8_t> payload = {108, 1, 2, 3, 4};
       call.receiver->IncomingPayload(payload.data(), 5, 127, 6 * 16000, 600);
     }
     const Samples heard = call.Talk(speech);
     EXPECT_LT(Loudness(heard, 0, 6400), 10);
+    EXPECT_GT(Loudness(heard, 9600, 16000), 0.5 * Loudness(speech, 1600, 8000));
     EXPECT_GT(Loudness(heard, 32000, 90000), 0.7 * Loudness(speech, 32000, 90000));
   }
 }

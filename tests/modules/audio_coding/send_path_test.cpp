@@ -281,6 +281,11 @@ TEST_F(SendPathTest, InputIsBroughtToTheCodecsForm) {
     EXPECT_EQ(320, observer.bytes);
     EXPECT_NEAR(step.channels == 2 ? 2000 : 1000, observer.last_sample, 150);
   }
+  // 22050 Hz don't divide into blocks of 10 ms; the rest must not count twice in stereo.
+  CodecInst stereo;
+  AudioCodingModule::Codec(4, &stereo);
+  ASSERT_EQ(0, module_.RegisterSendCodec(stereo));
+  EXPECT_EQ(0, module_.Add10MsData(Frame(22050, 2, 0)));
 }
 
 TEST_F(SendPathTest, RefusesBadFrames) {

@@ -182,7 +182,7 @@ int DelayManager::AverageIAT() const {
   int32_t sum_q24 = 0;
   for (int k = 0; k <= kMaxIat; ++k) sum_q24 += (iat_vector_[k] >> 6) * k;
   sum_q24 -= 1 << 24;
-  return ((sum_q24 >> 7) * 15625) >> 11;
+  return static_cast<int>(int64_t{sum_q24 >> 7} * 15625 >> 11);
 }
 
 bool DelayManager::PeakFound() const { return peak_detector_.peak_found(); }

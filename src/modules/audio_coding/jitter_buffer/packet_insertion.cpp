@@ -81,7 +81,8 @@ int JitterBufferImpl::InsertPacketInternal(const RTPHeader& rtp_header, const ui
     *internal_timestamp = timestamp;
   }
   const uint32_t frame_index = timestamp / decoder_frame_length_;
-  if (!redundant_copy &&
+  // A placeholder has not arrived: the packet itself may still come and take its place.
+  if (!redundant_copy && !is_sync &&
       !CountArrival(rtp_header.sequenceNumber, payload_type, timestamp, starts_over)) {
     return kNoError;
   }

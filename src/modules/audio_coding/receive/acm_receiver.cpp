@@ -15,6 +15,13 @@ constexpr int kNackThresholdPackets = 2;
 constexpr int kLatePacketThreshold = 5;
 constexpr int kMaxInitialDelayMs = 10000;
 
+// Of the codec's timestamps. Those of G.722 run at half its rate.
+int RtpClockHz(int codec_id) {
+  const int type = ACMCodecDB::DecoderType(codec_id);
+  const int rate_hz = ACMCodecDB::CodecFreq(codec_id);
+  return type == kDecoderG722 || type == kDecoderG722_2ch ? rate_hz / 2 : rate_hz;
+}
+
 void SetAudioFrameActivityAndType(JitterBufferOutputType type, AudioFrame* frame) {
   switch (type) {
     case kOutputNormal:
@@ -174,8 +181,7 @@ int32_t AcmReceiver::InsertPacket(const ReceivedRtpHeader& header, const uint8_t
                             << (rtp_header.payloadType & 0x7F) << " is not registered.";
       return -1;
     }
-    const int rate_hz = ACMCodecDB::CodecFreq(codec_id);
-    receive_timestamp = NowToTimestamp(rate_hz);
+    receive_timestamp = NowToTimestamp(ACMCodecDB::CodecFreq(codec_id));
 
     InitialDelayManager::PacketType packet_type = InitialDelayManager::kAudioPacket;
     bool new_codec = false;
@@ -188,14 +194,16 @@ int32_t AcmReceiver::InsertPacket(const ReceivedRtpHeader& header, const uint8_t
       last_audio_decoder_ = codec_id;
       if (nack_) {
         nack_->Reset();
-        nack_->UpdateSampleRate(rate_hz);
+        nack_->UpdateSampleRate(RtpClockHz(codec_id));
       }
     }
     if (nack_) nack_->UpdateLastReceivedPacket(rtp_header.sequenceNumber, rtp_header.timestamp);
     if (initial_delay_manager_) {
+      // Comfort noise keeps the speech codec's clock.
+      const int clock_hz = RtpClockHz(last_audio_decoder_ >= 0 ? last_audio_decoder_ : codec_id);
       initial_delay_manager_->OnPacketReceived(rtp_header, decoders_[codec_id].payload_type,
-                                               receive_timestamp, packet_type, new_codec, rate_hz,
-                                               &missing_packets);
+                                               NowToTimestamp(clock_hz), packet_type, new_codec,
+                                               clock_hz, &missing_packets);
     }
   }
   InsertStreamOfSyncPackets(&missing_packets);
@@ -229,7 +237,7 @@ int32_t AcmReceiver::GetAudio(int32_t desired_freq_hz, AudioFrame* frame) {
     std::lock_guard guard(*crit_sect_);
     if (initial_delay_manager_ && last_audio_decoder_ >= 0) {
       initial_delay_manager_->SyncPacketsForLateness(
-          NowToTimestamp(ACMCodecDB::CodecFreq(last_audio_decoder_)), &late_packets);
+          NowToTimestamp(RtpClockHz(last_audio_decoder_)), &late_packets);
     }
     nack_enabled = nack_ != nullptr;
   }
@@ -411,7 +419,7 @@ int32_t AcmReceiver::EnableNack(size_t max_list_size) {
   if (!nack_) {
     nack_ = std::make_unique<Nack>(kNackThresholdPackets);
     if (last_audio_decoder_ >= 0) {
-      nack_->UpdateSampleRate(ACMCodecDB::CodecFreq(last_audio_decoder_));
+      nack_->UpdateSampleRate(RtpClockHz(last_audio_decoder_));
     }
   }
   return nack_->SetMaxNackListSize(static_cast<int>(max_list_size));

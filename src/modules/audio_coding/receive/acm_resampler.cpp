@@ -9,7 +9,7 @@ namespace OrvanRTC {
 int ACMResampler::Resample10Msec(const int16_t* in_audio, int in_freq_hz, int out_freq_hz,
                                  int num_audio_channels, int out_capacity_samples,
                                  int16_t* out_audio) {
-  const int in_length = in_freq_hz * num_audio_channels / 100;
+  const int in_length = in_freq_hz / 100 * num_audio_channels;
   if (in_freq_hz == out_freq_hz) {
     if (out_capacity_samples < in_length) return -1;
     std::copy_n(in_audio, in_length, out_audio);

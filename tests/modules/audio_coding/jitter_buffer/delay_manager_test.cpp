@@ -69,6 +69,7 @@ TEST_F(DelayManagerTest, LostPacketsAreNoDelay) {
   Wait(2000);
   Receive(4);
   EXPECT_GT(delay_manager_.iat_vector()[DelayManager::kMaxIat], 1 << 29);
+  EXPECT_EQ(delay_manager_.AverageIAT(), 63000000);  // 64 times the nominal time
 }
 
 TEST_F(DelayManagerTest, LimitsHoldTheTarget) {

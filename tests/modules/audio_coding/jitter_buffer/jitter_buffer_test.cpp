@@ -301,6 +301,23 @@ TEST(JitterBufferTest, ACopyAtALowBitRateTakesThePlaceOfAMissingPacket) {
   EXPECT_EQ(std::count(heard.begin(), heard.end(), 20000), 320);
 }
 
+TEST(JitterBufferTest, APlaceholderGivesWayToThePacketItself) {
+  Talker talker(RecordedSpeech("en", 4));
+  for (int frame = 0; frame < 200; ++frame) {
+    if (frame % 10 == 5) {
+      EXPECT_EQ(
+          talker.buffer->InsertSyncPacket(Header(Talker::kPayloadType, talker.first_number + frame,
+                                                 talker.first_timestamp + 320 * frame),
+                                          0),
+          0);
+    }
+    talker.Send(frame);
+    talker.Play();
+    talker.Play();
+  }
+  EXPECT_TRUE(HeardUnchanged(talker.heard(), talker.speech(), 2 * 16000));
+}
+
 TEST(JitterBufferTest, AnUrgentJitterReportHoldsTheDelayForFourMore) {
   Talker talker(std::vector<int16_t>(16000, 100));
   int frame = 0;
