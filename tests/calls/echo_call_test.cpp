@@ -161,18 +161,33 @@ TEST(EchoCallTest, TheOtherSideDoesNotComeBack) {
   if (is_busy) GTEST_SKIP() << "The machine was too busy for some of the calls.";
 }
 
-// The sound now takes 80 ms longer, more than the filter reaches back: the delay has to be found
-// anew, which is done every five seconds and has to be confirmed.
-TEST(EchoCallTest, DISABLED_FindsALongerWayInMidCall) {
+// More than the filter reaches. The canceller's own test has more such moves, without devices.
+TEST(EchoCallTest, DISABLED_FindsTheEchoThatMovesInMidCall) {
+  const struct { int from_ms, to_ms; } kCases[] = {{60, 140}, {60, 10}, {200, 60}};
   const CallSide a{
-      .profile = Profile(R"("aecOn": true)"), .said = Say("it", {{0.5, 33}}), .rooms = {}};
-  const CallSide b{.profile = Profile(R"("aecOn": true)"),
-                   .said = {},
-                   .rooms = {{0, 60, 0.5f}, {10, 140, 0.5f}}};
-  TwoEngineCall call(a, b, 34);
-  EXPECT_LT(LevelDb(call.a().heard, {6, 10}), 40);
-  EXPECT_GT(LevelDb(call.a().heard, {10.5, 12}), 50);
-  EXPECT_LT(LevelDb(call.a().heard, {26, 33}), 40);
+      .profile = Profile(R"("aecOn": true)"), .said = Say("it", {{0.5, 39}}), .rooms = {}};
+  std::vector<std::unique_ptr<TwoEngineCall>> calls;
+  for (const auto& c : kCases) {
+    const CallSide b{.profile = Profile(R"("aecOn": true)"),
+                     .said = {},
+                     .rooms = {{0, c.from_ms, 0.5f}, {20, c.to_ms, 0.5f}}};
+    calls.push_back(std::make_unique<TwoEngineCall>(a, b, 40));
+  }
+  for (size_t i = 0; i < calls.size(); ++i) {
+    const std::vector<int16_t>& heard = calls[i]->a().heard;
+    const auto& b = calls[i]->b().figures;
+    ASSERT_GE(b.size(), 39u) << "no call";
+    double gone = 20;
+    for (double from = 20; from < 38.5; from += 0.5) {
+      if (LevelDb(heard, {from, from + 0.5}) > 45) gone = from + 0.5;
+    }
+    printf("%d to %d ms: echo gone after %.1f s, offset %d to %d ms, %d blocks lost\n",
+           kCases[i].from_ms, kCases[i].to_ms, gone - 20, b[18].echo_delay_offset_ms,
+           b[38].echo_delay_offset_ms, b[38].lost_blocks);
+    EXPECT_LT(LevelDb(heard, {16, 20}), 40);
+    EXPECT_GT(LevelDb(heard, {20.5, 22}), 50);
+    EXPECT_LT(LevelDb(heard, {30, 38.5}), 40);
+  }
 }
 
 }  // namespace

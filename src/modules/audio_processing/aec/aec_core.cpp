@@ -7,6 +7,7 @@
 
 #include "common_audio/ring_buffer.h"
 #include "modules/audio_processing/aec/echo_filter.h"
+#include "modules/audio_processing/aec/echo_search.h"
 #include "modules/audio_processing/aec/echo_suppressor.h"
 #include "modules/audio_processing/utility/delay_estimator_wrapper.h"
 #include "system_wrappers/check.h"
@@ -61,7 +62,11 @@ class NoiseFloor {
 // All that an initialisation begins anew.
 struct CoreState {
   explicit CoreState(int rate)
-      : rate_hz(rate), mult(rate == 8000 ? 1 : 2), filter(mult * 8000), suppressor(mult * 8000) {}
+      : rate_hz(rate),
+        mult(rate == 8000 ? 1 : 2),
+        filter(mult * 8000),
+        search(mult * 8000),
+        suppressor(mult * 8000) {}
 
   int rate_hz;
   int mult;
@@ -76,6 +81,7 @@ struct CoreState {
   float far_power[kEchoBins] = {}, near_power[kEchoBins] = {};
 
   EchoFilter filter;
+  EchoSearch search;
   NoiseFloor noise_floor;
   EchoSuppressor suppressor;
 
@@ -136,6 +142,17 @@ void LogDelay(AecCore* core, const EchoSpectrum& far, const EchoSpectrum& near) 
       Rtc_DelayEstimatorProcessFloat(core->delay_estimator.get(), near_magnitudes, kEchoBins));
 }
 
+void SearchEcho(AecCore* core) {
+  CoreState* s = &core->state;
+  if (s->far_quiet_blocks > 0 || !s->has_delay_log) return;
+  if (s->search.Add(s->near + kEchoBlock, s->filtered + kEchoBlock)) {
+    Rtc_InitDelayEstimator(core->delay_estimator.get());
+  }
+  int delay_ms = 0, quality = 0;
+  RtcAec_GetDelayEstimate(core, &delay_ms, &quality);
+  s->search.FollowEstimate(delay_ms, quality);
+}
+
 void FollowPowers(CoreState* s, const EchoSpectrum& far, const EchoSpectrum& near) {
   float far_sum = 0;
   for (int i = 0; i < kEchoBins; ++i) {
@@ -185,6 +202,7 @@ void ProcessBlock(AecCore* core, int return_loss_db) {
 
   s->filter.PushFar(far.plain, far.windowed);
   FilterBlock(s, &error);
+  SearchEcho(core);
   if (s->blocks == 0) s->filter.FindLoudestPartition();
   s->blocks = (s->blocks + 1) % (kFilterCheckBlocks * s->mult);
 
@@ -323,14 +341,33 @@ int RtcAec_GetExtraSuppression(const AecCore* core) {
 
 const EchoMetrics& RtcAec_GetEchoStats(const AecCore* core) { return core->state.metrics; }
 
-int RtcAec_GetDelayMetricsCore(AecCore* core, int* median, int* std, float* fraction_poor) {
-  CoreState* s = &core->state;
-  if (!s->has_delay_log) return -1;
-  const DelayLog::Summary& summary = s->delay_log.Get(kEchoBlock / (8 * s->mult));
+namespace {
+
+int Tell(const DelayLog::Summary& summary, int* median, int* std, float* fraction_poor) {
   *median = summary.median_ms;
   *std = summary.deviation_ms;
   *fraction_poor = summary.fraction_poor;
   return 0;
+}
+
+}  // namespace
+
+int RtcAec_GetDelayMetricsCore(AecCore* core, int* median, int* std, float* fraction_poor) {
+  CoreState* s = &core->state;
+  if (!s->has_delay_log) return -1;
+  return Tell(s->delay_log.Get(kEchoBlock / (8 * s->mult)), median, std, fraction_poor);
+}
+
+int RtcAec_LookAtDelayMetrics(const AecCore* core, int* median, int* std, float* fraction_poor) {
+  const CoreState& s = core->state;
+  if (!s.has_delay_log) return -1;
+  return Tell(s.delay_log.Look(kEchoBlock / (8 * s.mult)), median, std, fraction_poor);
+}
+
+bool RtcAec_TakeMovedEcho(AecCore* core, int* delay_ms) {
+  if (!core->state.search.Take(delay_ms)) return false;
+  Rtc_InitDelayEstimator(core->delay_estimator.get());
+  return true;
 }
 
 void RtcAec_GetDelayEstimate(const AecCore* core, int* delay_ms, int* quality) {

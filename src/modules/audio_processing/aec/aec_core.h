@@ -46,8 +46,13 @@ int RtcAec_GetExtraSuppression(const AecCore* core);  // dB
 const EchoMetrics& RtcAec_GetEchoStats(const AecCore* core);
 // -1 while delay logging is off.
 int RtcAec_GetDelayMetricsCore(AecCore* core, int* median, int* std, float* fraction_poor);
+// The same for the figures given out, which must not decide when the log is evaluated.
+int RtcAec_LookAtDelayMetrics(const AecCore* core, int* median, int* std, float* fraction_poor);
 // How far the echo lies behind the far end as it is read now, and the certainty of it in Q14.
 void RtcAec_GetDelayEstimate(const AecCore* core, int* delay_ms, int* quality);
+// True when the echo has moved out of the filter's reach and was found again: once, with the place
+// as above. The caller then reads the far end from there.
+bool RtcAec_TakeMovedEcho(AecCore* core, int* delay_ms);
 
 }  // namespace OrvanRTC
 

@@ -8,10 +8,12 @@ namespace {
 
 constexpr int kMaxStartupPartitions = 62;
 constexpr int kCheckBlocks = 500;
-constexpr int kChecksOnHold = 2;       // after a correction
-constexpr int kKeptDelayMs = 8;        // what a correction leaves for the filter
-constexpr int kGoodQuality = 9000;     // Q14
-constexpr int kBetterQuality = 10000;  // for an echo out of the filter's reach
+constexpr int kChecksOnHold = 2;        // after a correction
+constexpr int kKeptDelayMs = 8;         // what a correction leaves for the filter
+constexpr int kKeptAfterSearchMs = 16;  // the same when it was found in a hurry
+constexpr int kMinDelayMs = 10;         // the far end cannot be read before it is played
+constexpr int kGoodQuality = 9000;      // Q14
+constexpr int kBetterQuality = 10000;   // for an echo out of the filter's reach
 constexpr int kMinCorrectionMs = -99, kMaxCorrectionMs = 599;
 constexpr int kMaxChangeBlocks = 25;
 // Limits of the smoothed delay, above the one that the core works with.
@@ -57,10 +59,8 @@ void DelayTracker::MeasureAtStart(AecCore* core, int device_delay_ms, int frames
 
 void DelayTracker::Update(AecCore* core, int device_delay_ms, bool far_is_resampled,
                           int return_loss_db) {
-  int estimate_ms = 0;
-  if (FindCorrection(core, device_delay_ms, return_loss_db, &estimate_ms) &&
-      (estimate_ms < 0 || estimate_ms >= 20)) {
-    const int shift_ms = estimate_ms - kKeptDelayMs;
+  const int shift_ms = FindCorrection(core, device_delay_ms, return_loss_db);
+  if (shift_ms != 0) {
     correction_ms_ += shift_ms;
     checks_on_hold_ = kChecksOnHold;
     smoothed_delay_ += rate_factor_ * 8 * shift_ms;
@@ -89,9 +89,21 @@ void DelayTracker::FollowBuffer(int delay) {
   if (change_blocks_ > kMaxChangeBlocks) known_delay_ = std::max(0, smoothed_delay_ - kKeptDelay);
 }
 
+int DelayTracker::FindCorrection(AecCore* core, int device_delay_ms, int return_loss_db) {
+  int estimate_ms = 0;
+  if (corrects_ && RtcAec_TakeMovedEcho(core, &estimate_ms)) {
+    const int delay_ms = device_delay_ms + correction_ms_;
+    // A tone that repeats seems to be heard before it is played.
+    if (delay_ms + estimate_ms < 0) return 0;
+    return std::max(estimate_ms - kKeptAfterSearchMs, std::min(kMinDelayMs - delay_ms, 0));
+  }
+  if (!CheckEstimate(core, device_delay_ms, return_loss_db, &estimate_ms)) return 0;
+  return estimate_ms < 0 || estimate_ms >= 20 ? estimate_ms - kKeptDelayMs : 0;
+}
+
 // The estimate says by how much the echo lies behind the far end as the core reads it now.
-bool DelayTracker::FindCorrection(AecCore* core, int device_delay_ms, int return_loss_db,
-                                  int* estimate_ms) {
+bool DelayTracker::CheckEstimate(AecCore* core, int device_delay_ms, int return_loss_db,
+                                 int* estimate_ms) {
   bool is_wanted = false;
   if (corrects_early_ && !first_check_done_) {
     int quality = 0;
@@ -110,15 +122,15 @@ bool DelayTracker::FindCorrection(AecCore* core, int device_delay_ms, int return
   RtcAec_GetDelayEstimate(core, estimate_ms, &quality);
   // Without a log the values stay as they are.
   RtcAec_GetDelayMetricsCore(core, estimate_ms, &deviation_ms, &fraction_poor);
-  // As long as the far end is silent, the early correction stays ahead.
-  if (fraction_poor >= 0) first_check_done_ = true;
+  // The early correction stays ahead until two checks, which have to agree, have heard the far end.
+  if (fraction_poor >= 0 && last_fraction_poor_ >= 0) first_check_done_ = true;
   if (AgreesWithLastCheck(*estimate_ms, deviation_ms, fraction_poor, quality)) is_wanted = true;
 
   if (checks_on_hold_ > 0) {
     --checks_on_hold_;
     return false;
   }
-  const int total_ms = device_delay_ms + *estimate_ms;
+  const int total_ms = device_delay_ms + correction_ms_ + *estimate_ms;
   const bool has_strong_loss = return_loss_db >= 35 || return_loss_db == -100;
   const bool is_vague = has_strong_loss && fraction_poor > 0.5f && deviation_ms > 8;
   return is_wanted && corrects_ && total_ms >= 0 && total_ms <= 800 && !is_vague;

@@ -33,7 +33,9 @@ class DelayTracker {
   int correction_ms() const { return correction_ms_; }
 
  private:
-  bool FindCorrection(AecCore* core, int device_delay_ms, int return_loss_db, int* estimate_ms);
+  // ms by which the far end has to be read earlier; 0 when all is well.
+  int FindCorrection(AecCore* core, int device_delay_ms, int return_loss_db);
+  bool CheckEstimate(AecCore* core, int device_delay_ms, int return_loss_db, int* estimate_ms);
   bool AgreesWithLastCheck(int estimate_ms, int deviation_ms, float fraction_poor, int quality);
   void FollowBuffer(int delay);
   void Restart();
@@ -61,7 +63,7 @@ class DelayTracker {
   int check_blocks_ = 0;
   int checks_on_hold_ = 0;
   int last_estimate_ms_ = 0, last_quality_ = 0;
-  float last_fraction_poor_ = 0;
+  float last_fraction_poor_ = -1;
 };
 
 }  // namespace OrvanRTC

@@ -255,7 +255,7 @@ int32_t RtcAec_GetDelayMetrics(Aec* handle, int32_t* median, int32_t* std, float
     return handle->Fail(kAecNullPointerError);
   }
   if (!handle->is_initialized) return handle->Fail(kAecUninitializedError);
-  if (RtcAec_GetDelayMetricsCore(handle->core.get(), median, std, fraction_poor) != 0) {
+  if (RtcAec_LookAtDelayMetrics(handle->core.get(), median, std, fraction_poor) != 0) {
     return handle->Fail(kAecUnsupportedFunctionError);
   }
   return 0;

@@ -96,9 +96,17 @@ const DelayLog::Summary& DelayLog::Get(int ms_per_block) {
   return summary_;
 }
 
+DelayLog::Summary DelayLog::Look(int ms_per_block) const {
+  return ms_per_block_ == 0 ? Summarize(ms_per_block) : summary_;
+}
+
 void DelayLog::Evaluate() {
-  summary_ = {};
-  if (count_ == 0) return;
+  summary_ = Summarize(ms_per_block_);
+  ClearHistogram();
+}
+
+DelayLog::Summary DelayLog::Summarize(int ms_per_block) const {
+  if (count_ == 0) return {};
   int median = 0;
   for (int i = 0, left = count_ / 2; i < kHistory; ++i) {
     left -= histogram_[i];
@@ -110,10 +118,11 @@ void DelayLog::Evaluate() {
   int distance = 0, reached = 0;
   for (int i = 0; i < kHistory; ++i) distance += std::abs(i - median) * histogram_[i];
   for (int i = 0; i < kFilterPartitions; ++i) reached += histogram_[kLookahead + i];
-  summary_.median_ms = (median - kLookahead) * ms_per_block_;
-  summary_.deviation_ms = (distance + count_ / 2) / count_ * ms_per_block_;
-  summary_.fraction_poor = static_cast<float>(count_ - reached) / static_cast<float>(count_);
-  ClearHistogram();
+  Summary summary;
+  summary.median_ms = (median - kLookahead) * ms_per_block;
+  summary.deviation_ms = (distance + count_ / 2) / count_ * ms_per_block;
+  summary.fraction_poor = static_cast<float>(count_ - reached) / static_cast<float>(count_);
+  return summary;
 }
 
 }  // namespace OrvanRTC

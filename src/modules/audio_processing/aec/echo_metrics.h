@@ -59,8 +59,9 @@ struct EchoMetrics {
 // Counts delays as the estimator reports them.
 class DelayLog {
  public:
-  static constexpr int kHistory = 140;  // blocks
-  static constexpr int kLookahead = 15;
+  // In blocks. A correction that the room no longer needs makes the echo come that much too early.
+  static constexpr int kHistory = 185;
+  static constexpr int kLookahead = 60;
 
   void Add(int delay_blocks);  // lookahead included; negative when not known
   void ClearHistogram();
@@ -73,8 +74,11 @@ class DelayLog {
     float fraction_poor = -1;  // of the delays that the filter does not reach
   };
   const Summary& Get(int ms_per_block);
+  // The same for somebody who only wants to know: does not begin the evaluations.
+  Summary Look(int ms_per_block) const;
 
  private:
+  Summary Summarize(int ms_per_block) const;
   void Evaluate();
 
   int histogram_[kHistory] = {};

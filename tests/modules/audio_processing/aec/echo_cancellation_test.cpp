@@ -176,6 +176,35 @@ TEST(EchoDelayTest, CorrectsWhatTheDeviceStates) {
   }
 }
 
+TEST(EchoDelayTest, FindsTheEchoThatMovesInMidCall) {
+  const struct {
+    int from_ms, to_ms;
+  } kCases[] = {{60, 140}, {60, 310}, {60, 10}, {220, 140}, {200, 60}};
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(testing::Message() << c.from_ms << " to " << c.to_ms);
+    Canceller call(16000, {.delay_mode = 1, .metrics_mode = true, .delay_logging = true});
+    EXPECT_EQ(RtcAec_SetMagicId(call.aec.get(), 0, 1, 0, 0), 0);
+    call.room.delay_ms = c.from_ms;
+    call.room.far_talks = true;
+    call.Run(12);
+    // Somebody talking here does not hide the echo, and does not count as a lost one.
+    call.room.near_talks = true;
+    const int32_t correction_ms = RtcAec_delay_shift_ms(call.aec.get());
+    call.Run(8);
+    call.room.near_talks = false;
+    const Heard before = call.Run(5);
+    EXPECT_LT(before.out_db, before.in_db - 25);
+    EXPECT_EQ(RtcAec_delay_shift_ms(call.aec.get()), correction_ms);
+
+    call.room.delay_ms = c.to_ms;
+    const Heard moved = call.Run(1);
+    EXPECT_GT(moved.out_db, moved.in_db - 20) << "out of reach";
+    call.Run(7);
+    const Heard after = call.Run(4);
+    EXPECT_LT(after.out_db, after.in_db - 25);
+  }
+}
+
 TEST(EchoDelayTest, StartsAgainWhenTheCorrectionLeadsTooFar) {
   Canceller call(8000, {.delay_mode = 1, .metrics_mode = true, .delay_logging = true});
   call.stated_delay_ms = 0;
