@@ -254,7 +254,9 @@ int32_t AudioProcessingImpl::PushNearEndTap(const int16_t* samples, int32_t samp
 }
 
 int32_t AudioProcessingImpl::PushFarEndTap(const int16_t* samples, int32_t samples_per_channel) {
-  return recordings_.Push(Recordings::kFar, samples, samples_per_channel);
+  const int32_t taken = recordings_.Push(Recordings::kFar, samples, samples_per_channel);
+  if (recordings_.IsCaptureStill()) recordings_.Write();
+  return taken;
 }
 
 int32_t AudioProcessingImpl::InjectCaptureAudio(const int16_t* samples, int32_t count,

@@ -53,6 +53,7 @@ int32_t Recordings::Start(Kind kind, const char* path) {
     std::lock_guard ring_guard(ring_lock_);
     for (Ring& ring : rings_) ring.first = ring.count = 0;
     far_side_is_silent_ = false;
+    far_blocks_without_near_ = 0;
   }
   recorder.writer = std::move(writer);
   recorder.is_running = true;
@@ -90,7 +91,12 @@ int32_t Recordings::Push(Side side, const int16_t* samples, int32_t count) {
   }
   std::copy_n(resampled, kBlock, ring.blocks[(ring.first + ring.count) % kRingBlocks]);
   ++ring.count;
-  if (side == kFar) far_side_is_silent_ = false;
+  if (side == kFar) {
+    far_side_is_silent_ = false;
+    ++far_blocks_without_near_;
+  } else {
+    far_blocks_without_near_ = 0;
+  }
   return written;
 }
 
@@ -102,12 +108,16 @@ bool Recordings::TakeMoment(Moment* moment) {
   if (near == 0 && far == 0) return false;
   if (IsRunning(kCall)) {
     if (near - far > kLongestWaitBlocks) far_side_is_silent_ = true;
-    if (near == 0 || (far == 0 && !far_side_is_silent_)) return false;
+    if (near == 0 && !IsCaptureStill()) return false;
+    if (far == 0 && !far_side_is_silent_) return false;
   }
   for (int side = 0; side < kSides; ++side) {
     Ring& ring = rings_[side];
     moment->has[side] = ring.count > 0;
-    if (ring.count == 0) continue;
+    if (ring.count == 0) {
+      std::fill_n(moment->samples[side], kBlock, int16_t{0});
+      continue;
+    }
     std::copy_n(ring.blocks[ring.first], kBlock, moment->samples[side]);
     ring.first = (ring.first + 1) % kRingBlocks;
     --ring.count;
@@ -116,7 +126,8 @@ bool Recordings::TakeMoment(Moment* moment) {
 }
 
 void Recordings::Write() {
-  std::lock_guard guard(writer_lock_);
+  std::unique_lock guard(writer_lock_, std::try_to_lock);
+  if (!guard) return;
   Moment moment;
   while (IsAnyRunning() && TakeMoment(&moment)) {
     int16_t* near = moment.samples[kNear];
@@ -124,9 +135,7 @@ void Recordings::Write() {
     if (moment.has[kNear] && IsRunning(kNearEnd)) recorders_[kNearEnd].writer->Write(near);
     if (moment.has[kFar] && IsRunning(kFarEnd)) recorders_[kFarEnd].writer->Write(far);
     if (!IsRunning(kCall)) continue;
-    for (int32_t i = 0; i < kBlock && moment.has[kFar]; ++i) {
-      near[i] = SaturateToInt16(near[i] + far[i]);
-    }
+    for (int32_t i = 0; i < kBlock; ++i) near[i] = SaturateToInt16(near[i] + far[i]);
     recorders_[kCall].writer->Write(near);
   }
 }

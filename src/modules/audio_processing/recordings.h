@@ -12,8 +12,8 @@
 
 namespace OrvanRTC {
 
-// Safe from any thread. Files open and close without holding up the sound: the playout thread only
-// meets ring_lock_, the capture thread also writer_lock_.
+// Safe from any thread. Files open and close without holding up the sound. The capture thread
+// writes them; while it stands still, as for somebody who only listens, the playout thread does.
 class Recordings {
  public:
   enum Kind { kCall, kNearEnd, kFarEnd, kKinds };
@@ -32,8 +32,9 @@ class Recordings {
   // 10 ms of mono sound at any rate up to 48000 Hz. Returns the samples taken, at 32000 Hz, or a
   // negative value for a block that cannot be used.
   int32_t Push(Side side, const int16_t* samples, int32_t count);
-  // Hands the recorders what their sides have.
+  // Hands the recorders what their sides have, unless another thread is doing so.
   void Write();
+  bool IsCaptureStill() const { return far_blocks_without_near_ >= kRingBlocks; }
 
  private:
   static constexpr int32_t kSampleRateHz = 32000;
@@ -70,6 +71,7 @@ class Recordings {
   std::mutex ring_lock_;  // guards the following
   Ring rings_[kSides];
   bool far_side_is_silent_ = false;  // nobody else is in the call
+  std::atomic<int32_t> far_blocks_without_near_ = 0;
 };
 
 }  // namespace OrvanRTC

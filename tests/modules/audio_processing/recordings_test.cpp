@@ -233,5 +233,21 @@ TEST_F(RecordingsTest, TheModuleRecordsAtEveryRate) {
   EXPECT_TRUE(files_["call.aac"].is_closed);
 }
 
+TEST_F(RecordingsTest, WhoeverOnlyListensRecordsTheOthers) {
+  std::unique_ptr<AudioProcessing> apm(AudioProcessing::Create(1, Factory()));
+  ASSERT_EQ(apm->StartCallRecording("call.aac"), 0);
+  const AudioFrame played = MakeFrame(16000, 1, 100);
+  for (int i = 0; i < 100; ++i) apm->PushFarEndTap(played.data_, played.samples_per_channel_);
+  EXPECT_EQ(Blocks("call.aac"), 100);
+  // The microphone opens: from then on both are heard.
+  for (int i = 0; i < 10; ++i) {
+    apm->PushFarEndTap(played.data_, played.samples_per_channel_);
+    AudioFrame captured = MakeFrame(16000, 1, 1000);
+    EXPECT_EQ(apm->ProcessStream(&captured), 0);
+  }
+  ASSERT_EQ(Blocks("call.aac"), 110);
+  EXPECT_NEAR(files_["call.aac"].samples.back(), 1100, 10);
+}
+
 }  // namespace
 }  // namespace OrvanRTC
