@@ -1,5 +1,6 @@
 // The facade's life, calls and device tests, and what goes between engine and host.
 #include <algorithm>
+#include <utility>
 
 #include "chat_engine/audio/audio_facade_impl.h"
 #include "chat_engine/audio/statistics_block.h"
@@ -73,7 +74,7 @@ int32_t AudioFacadeImpl::terminate() {
   std::lock_guard<std::recursive_mutex> guard(call_lock_);
   if (!engine_) return 0;
   stopCall();
-  EndTest();
+  EndTests();
   base_->Terminate();
   base_->DeRegisterAudioEngineObserver();
   base_->deRegisterJitterStatisticsCallBack();
@@ -107,10 +108,11 @@ int32_t AudioFacadeImpl::setEventHandler(HostEventHandler* handler) {
 int32_t AudioFacadeImpl::startCall() {
   std::lock_guard<std::recursive_mutex> guard(call_lock_);
   if (!engine_ || in_call_) return -1;
-  EndTest();
+  EndTests();
   receive_only_ = false;
   if (!StartEngine(ProfileInt("appMode", 0) != kReceiveOnlyMode)) return -1;
   muted_ = false;
+  base_->SuppressCaptureLevelReport(false);
   ReadRoute();
   return 0;
 }
@@ -120,7 +122,7 @@ int32_t AudioFacadeImpl::restart() {
   std::lock_guard<std::recursive_mutex> guard(call_lock_);
   if (!engine_) return -1;
   stopCall();
-  EndTest();
+  EndTests();
   base_->Terminate();
   if (!StartEngine(ProfileInt("appMode", 0) != kReceiveOnlyMode && !receive_only_)) return -1;
   ReadRoute();
@@ -170,72 +172,76 @@ int32_t AudioFacadeImpl::stopCall() {
   return 0;
 }
 
-// The devices serve one thing at a time: a call, or one test.
-bool AudioFacadeImpl::BeginTest(Test test, bool for_playout) {
+// Speaker and microphone can be tested side by side, each in one way at a time.
+bool AudioFacadeImpl::BeginTest(Test test) {
   if (!engine_ || in_call_) return false;
-  EndTest();
+  const bool for_playout = test == Test::kPlayout || test == Test::kIntroPlayout;
+  if (for_playout) {
+    EndPlayoutTest();
+  } else {
+    EndRecordingTest();
+  }
   if (base_->InitTestADM(for_playout) != 0) return false;
-  test_ = test;
+  (for_playout ? playout_test_ : recording_test_) = test;
   return true;
 }
 
-void AudioFacadeImpl::EndTest() {
-  switch (test_) {
-    case Test::kNone:
-      return;
-    case Test::kPlayout:
-    case Test::kIntroPlayout:
-      base_->StopTestPlayout(test_ == Test::kIntroPlayout);
-      break;
-    case Test::kIntroRecording:
-      base_->StopTestRecording();
-      [[fallthrough]];
-    case Test::kRecording:
-      base_->StopTestSend();
-      break;
-  }
+void AudioFacadeImpl::EndPlayoutTest() {
+  const Test test = std::exchange(playout_test_, Test::kNone);
+  if (test != Test::kNone) base_->StopTestPlayout(test == Test::kIntroPlayout);
+}
+
+void AudioFacadeImpl::EndRecordingTest() {
+  const Test test = std::exchange(recording_test_, Test::kNone);
+  if (test == Test::kIntroRecording) base_->StopTestRecording();
+  if (test != Test::kNone) base_->StopTestSend();
+}
+
+// The end of one test gives both devices back.
+void AudioFacadeImpl::EndTests() {
+  if (playout_test_ == Test::kNone && recording_test_ == Test::kNone) return;
+  EndPlayoutTest();
+  EndRecordingTest();
   base_->TerminateTest();
-  test_ = Test::kNone;
 }
 
 int32_t AudioFacadeImpl::startPlaybackDeviceTest(const char* file) {
   std::lock_guard<std::recursive_mutex> guard(call_lock_);
-  return BeginTest(Test::kPlayout, true) ? base_->StartTestPlayout(file, -1) : -1;
+  return BeginTest(Test::kPlayout) ? base_->StartTestPlayout(file, -1) : -1;
 }
 
 int32_t AudioFacadeImpl::stopPlaybackDeviceTest() {
   std::lock_guard<std::recursive_mutex> guard(call_lock_);
   if (!engine_ || in_call_) return -1;
-  EndTest();
+  EndTests();
+  // The test has ended the engine with itself; settings and news of devices need it.
+  base_->Init(stereo_recording_);
   return 0;
 }
 
 int32_t AudioFacadeImpl::startRecordingDeviceTest(int32_t interval_ms) {
   std::lock_guard<std::recursive_mutex> guard(call_lock_);
-  if (!BeginTest(Test::kRecording, false)) return -1;
-  base_->StartTestSend(interval_ms);
-  return 0;
+  return BeginTest(Test::kRecording) ? base_->StartTestSend(interval_ms) : -1;
 }
 
 int32_t AudioFacadeImpl::stopRecordingDeviceTest() { return stopPlaybackDeviceTest(); }
 
 int32_t AudioFacadeImpl::startPlayoutIntro(const char* file, int32_t bit_rate) {
   std::lock_guard<std::recursive_mutex> guard(call_lock_);
-  return BeginTest(Test::kIntroPlayout, true) ? base_->StartTestPlayout(file, bit_rate) : -1;
+  return BeginTest(Test::kIntroPlayout) ? base_->StartTestPlayout(file, bit_rate) : -1;
 }
 
 int32_t AudioFacadeImpl::stopPlayoutIntro() { return stopPlaybackDeviceTest(); }
 
 int32_t AudioFacadeImpl::startRecordIntro(const char* file, int32_t rate, int32_t duration) {
   std::lock_guard<std::recursive_mutex> guard(call_lock_);
-  if (!BeginTest(Test::kIntroRecording, false)) {
+  if (!BeginTest(Test::kIntroRecording)) {
     Trace::Add(kTraceError, kModuleChatEngine, -1, "AudioEngine startRecordIntro  failed, ret = %d",
                -1);
     return -1;
   }
-  const int32_t result = base_->StartTestRecording(file, rate, duration);
-  base_->StartTestSend(INT32_MAX);
-  return result;
+  if (base_->StartTestRecording(file, rate, duration) != 0) return -1;
+  return base_->StartTestSend(INT32_MAX);
 }
 
 int32_t AudioFacadeImpl::stopRecordIntro() { return stopPlaybackDeviceTest(); }

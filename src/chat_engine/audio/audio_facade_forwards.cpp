@@ -105,9 +105,7 @@ int32_t AudioFacadeImpl::setFileAsPlayoutVolume(int32_t volume) {
 }
 
 int32_t AudioFacadeImpl::startDebugRecording(const char* file) {
-  if (!processing_) return -1;
-  processing_->StartDebugRecording(file);
-  return 0;
+  return processing_ ? processing_->StartDebugRecording(file) : -1;
 }
 
 int32_t AudioFacadeImpl::stopDebugRecording() {
@@ -243,7 +241,11 @@ int32_t AudioFacadeImpl::setRecordingDevice(const char* id) {
 int32_t AudioFacadeImpl::setRecordingDeviceByIndex(int32_t index) {
   if (!hardware_) return -1;
   MergeDeviceIndex("recordingDevice", index);
-  return hardware_->SetRecordingDevice(index, kBothChannels, stereo_recording_);
+  const int32_t result = hardware_->SetRecordingDevice(index, kBothChannels, stereo_recording_);
+  char id[kAudioDeviceNameSize] = {};
+  if (result == 0 && hardware_->GetCurrentRecordingDevice(id) == 0)
+    base_->SetTestRecordingDevice(id);
+  return result;
 }
 
 int32_t AudioFacadeImpl::setPlayoutDevice(const char* id) {
@@ -256,7 +258,10 @@ int32_t AudioFacadeImpl::setPlayoutDevice(const char* id) {
 int32_t AudioFacadeImpl::setPlayoutDeviceByIndex(int32_t index) {
   if (!hardware_) return -1;
   MergeDeviceIndex("playoutDevice", index);
-  return hardware_->SetPlayoutDevice(index);
+  const int32_t result = hardware_->SetPlayoutDevice(index);
+  char id[kAudioDeviceNameSize] = {};
+  if (result == 0 && hardware_->GetCurrentPlayoutDevice(id) == 0) base_->SetTestPlayoutDevice(id);
+  return result;
 }
 
 int32_t AudioFacadeImpl::getCurrentRecordingDevice(char* id) {

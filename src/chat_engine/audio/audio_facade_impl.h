@@ -166,8 +166,10 @@ class AudioFacadeImpl final : public AudioFacadeControl,
   bool StartEngine(bool sends);
   void ReadRoute();
   void ApplyEchoControl(int32_t magic_id, int32_t route_kind);
-  bool BeginTest(Test test, bool for_playout);
-  void EndTest();
+  bool BeginTest(Test test);
+  void EndPlayoutTest();
+  void EndRecordingTest();
+  void EndTests();
   int32_t FindCodec(const char* name, CodecInst* codec);
   int32_t StartRecording(int32_t (ChEAudioProcessing::*start)(const char*), const char* file,
                          const char* operation);
@@ -187,7 +189,8 @@ class AudioFacadeImpl final : public AudioFacadeControl,
   HostObject<HostStatsObserver> stats_observer_;
   HostObject<HostEventHandler> event_handler_;
 
-  Test test_ = Test::kNone;  // under the call lock
+  Test playout_test_ = Test::kNone;  // both under the call lock
+  Test recording_test_ = Test::kNone;
   std::atomic<bool> in_call_{false};
   std::atomic<bool> interrupted_{false};
   std::atomic<bool> muted_{false};

@@ -249,8 +249,11 @@ int32_t AudioFacadeImpl::setEcMode(int32_t mode) {
   return 0;
 }
 
+// Choices for gain and noise go into the profile, from which the next route or call takes them.
+
 int32_t AudioFacadeImpl::setAGC(bool enable) {
   agc_on_ = enable;
+  MergeSetting("agcOn", enable ? "true" : "false");
   Trace::Add(kTraceDebugInfo, kModuleChatEngine, -1, "setAGC, AGC %s, Gain = %d dB",
              enable ? "On" : "Off", agc_gain_db_.load());
   if (!in_call_) return -1;
@@ -260,6 +263,7 @@ int32_t AudioFacadeImpl::setAGC(bool enable) {
 
 int32_t AudioFacadeImpl::setNS(bool enable) {
   ns_on_ = enable;
+  MergeSetting("nsOn", enable ? "true" : "false");
   if (!in_call_) return -1;
   processing_->SetNsStatus(enable, 0, 0);
   return 0;

@@ -93,6 +93,7 @@ int32_t ChEBaseImpl::Init(bool) {
       return -1;
     }
     statistics().SetInitialized(true);
+    was_tested_ = false;
     return 0;
   }();
   Report(failure);
@@ -141,9 +142,13 @@ bool ChEBaseImpl::IsUnselected(int32_t (AudioDeviceModule::*get_id)(char*)) {
   return !ProfileUsesExternalAudioDevice() && ((device()->*get_id)(id) != 0 || !id[0]);
 }
 
+// After a test the host expects to be heard with the devices that it has tried out.
+
 void ChEBaseImpl::PreparePlayoutDevice() {
-  Warn(device()->SetPlayoutDevice(kDefaultCommunicationDevice), kDeviceModuleFailed,
-       kTraceDebugInfo, "InitADM() failed to set the default output device");
+  if (!was_tested_ || tests_->SelectPlayoutDevice() != 0) {
+    Warn(device()->SetPlayoutDevice(kDefaultCommunicationDevice), kDeviceModuleFailed,
+         kTraceDebugInfo, "InitADM() failed to set the default output device");
+  }
   bool available = false;
   if (device()->SpeakerIsAvailable(&available) != 0) {
     statistics().SetLastError(kSpeakerNotAccessible, kTraceDebugInfo,
@@ -159,8 +164,10 @@ void ChEBaseImpl::PreparePlayoutDevice() {
 }
 
 void ChEBaseImpl::PrepareRecordingDevice() {
-  Warn(device()->SetRecordingDevice(kDefaultCommunicationDevice), kDeviceOperationFailed,
-       kTraceDebugInfo, "InitADM() failed to set the default input device");
+  if (!was_tested_ || tests_->SelectRecordingDevice() != 0) {
+    Warn(device()->SetRecordingDevice(kDefaultCommunicationDevice), kDeviceOperationFailed,
+         kTraceDebugInfo, "InitADM() failed to set the default input device");
+  }
   bool available = false;
   if (device()->MicrophoneIsAvailable(&available) != 0) {
     statistics().SetLastError(kMicrophoneNotAccessible, kTraceDebugInfo,

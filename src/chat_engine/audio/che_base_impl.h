@@ -165,6 +165,7 @@ class ChEBaseImpl : public ChESharedData,
   PayloadWriter writer_;
   PayloadReader reader_;
   std::unique_ptr<DeviceTests> tests_;
+  std::atomic<bool> was_tested_{false};  // the next Init follows a test of the devices
 
   // What the host has started and not stopped; under the device lock.
   bool playing_ = false;

@@ -11,6 +11,7 @@ int32_t ChEBaseImpl::InitTestADM(bool for_playout) {
 
 int32_t ChEBaseImpl::TerminateTest() {
   Note(kTraceApiCall, "TerminateTest()");
+  was_tested_ = true;
   return TerminateInternal();
 }
 

@@ -66,13 +66,24 @@ int32_t DeviceTests::InitTestADM(bool for_playout, AudioTransport* engine) {
   return 0;
 }
 
+int32_t DeviceTests::SelectPlayoutDevice() {
+  AudioDeviceModule* device = shared_.device();
+  return playout_device_.empty() ? device->SetPlayoutDevice(kDefaultCommunicationDevice)
+                                 : device->SetPlayoutDevice(playout_device_.c_str());
+}
+
+int32_t DeviceTests::SelectRecordingDevice() {
+  AudioDeviceModule* device = shared_.device();
+  return recording_device_.empty() ? device->SetRecordingDevice(kDefaultCommunicationDevice)
+                                   : device->SetRecordingDevice(recording_device_.c_str());
+}
+
 void DeviceTests::PreparePlayoutDevice() {
   const auto warn = [this](int32_t code, const char* message) {
     shared_.statistics().SetLastError(code, kTraceDebugInfo, message);
   };
   AudioDeviceModule* device = shared_.device();
-  if ((playout_device_.empty() ? device->SetPlayoutDevice(kDefaultCommunicationDevice)
-                               : device->SetPlayoutDevice(playout_device_.c_str())) != 0) {
+  if (SelectPlayoutDevice() != 0) {
     warn(kDeviceModuleFailed, "ChEBaseImpl::InitADM() failed to set the testing output device");
   }
   bool available = false;
@@ -94,8 +105,7 @@ void DeviceTests::PrepareRecordingDevice() {
     shared_.statistics().SetLastError(code, kTraceDebugInfo, message);
   };
   AudioDeviceModule* device = shared_.device();
-  if ((recording_device_.empty() ? device->SetRecordingDevice(kDefaultCommunicationDevice)
-                                 : device->SetRecordingDevice(recording_device_.c_str())) != 0) {
+  if (SelectRecordingDevice() != 0) {
     warn(kDeviceOperationFailed, "ChEBaseImpl::InitADM() failed to set the testing input device");
   }
   bool available = false;

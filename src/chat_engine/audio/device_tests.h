@@ -35,6 +35,9 @@ class DeviceTests {
 
   void SetPlayoutDevice(const char* id) { playout_device_ = id ? id : ""; }
   void SetRecordingDevice(const char* id) { recording_device_ = id ? id : ""; }
+  // The one set above, or the default communication device.
+  int32_t SelectPlayoutDevice();
+  int32_t SelectRecordingDevice();
 
  private:
   void PreparePlayoutDevice();

@@ -106,12 +106,11 @@ int32_t OutputMixerImpl::MixPlayout(uint32_t samples_per_channel, uint8_t bytes_
 
   if (playing_.empty()) {
     near_end_->set_render_capture_balance(0);
-    if (GetAudioFrameObserver().IsSet()) {
-      Silence(&mixed_, near_end_->sample_rate_hz(), 1);
-      OfferToObserver(&mixed_);
-    }
     Silence(&mixed_, 32000, 1);
-    if (!file_.Play(&mixed_)) {
+    const bool plays_file = file_.Play(&mixed_);
+    if (!plays_file) Silence(&mixed_, near_end_->sample_rate_hz(), 1);
+    OfferToObserver(&mixed_);
+    if (!plays_file) {
       memset(samples, 0, size_t{samples_per_channel} * bytes_per_sample);
       return 0;
     }
@@ -126,7 +125,7 @@ int32_t OutputMixerImpl::MixPlayout(uint32_t samples_per_channel, uint8_t bytes_
     MixMono(rate);
   }
   if (Settings().recap) ReportRecap();
-  if (reports_volume_) ReportVolumes();
+  if (reports_volume_ && !stereo) ReportVolumes();  // only the conference mixer measures
   AddFile(stereo);
   OfferToObserver(&mixed_);
   TellEchoControl();

@@ -124,5 +124,21 @@ TEST_F(AudioRoutingTest, FollowsTheProfilesSwitches) {
   }
 }
 
+TEST_F(AudioRoutingTest, KeepsWhatTheHostHasChosen) {
+  SetChatEngineProfile(R"({"audioEngine": {"useAudioExternalDevice": true}})");
+  facade_.reset(CreateAudioFacade(nullptr));
+  ASSERT_EQ(facade_->init(), 0);
+  EXPECT_EQ(facade_->setNS(false), -1) << "kept for the next call";
+  EXPECT_EQ(facade_->setAGC(false), -1);
+  ASSERT_EQ(facade_->startCall(), 0);
+  EXPECT_FALSE(processing().noise_suppression()->is_enabled());
+  EXPECT_FALSE(processing().gain_control()->is_enabled());
+
+  EXPECT_EQ(facade_->setNS(true), 0);
+  facade_->setAudioRouting(3);
+  EXPECT_TRUE(processing().noise_suppression()->is_enabled());
+  EXPECT_FALSE(processing().gain_control()->is_enabled());
+}
+
 }  // namespace
 }  // namespace OrvanRTC

@@ -7,6 +7,7 @@
 #include <atomic>
 #include <chrono>
 #include <cmath>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <memory>
@@ -175,8 +176,8 @@ TEST(DeviceTestTransport, LoopsMediaFilesAndPlaysCodedOnesOnce) {
   EXPECT_LT(Level(Play(&transport, 5)), 0.01 * level);
 }
 
-constexpr char kMicrophone[] = "microphone";
-constexpr char kSpeaker[] = "speaker";
+constexpr char kMicrophone[] = "microphone", kHeadsetMicrophone[] = "headset-microphone";
+constexpr char kSpeaker[] = "speaker", kHeadsetSpeaker[] = "headset-speaker";
 
 // Its packets come back as those of another user.
 class Host final : public HostAudioTransport, public HostEventHandler, public HostStatsObserver {
@@ -186,8 +187,9 @@ class Host final : public HostAudioTransport, public HostEventHandler, public Ho
     ++packets;
     return audio->receivePacket(2, data, length, payload_type, timestamp, sequence_number);
   }
-  int32_t OnVolumes(const UserVolume*, int32_t, int32_t total) override {
+  int32_t OnVolumes(const UserVolume* volumes, int32_t, int32_t total) override {
     volume = total;
+    if (volumes[0].uid == 0) own_volume = total;
     return 0;
   }
   int32_t OnReceiveStats(uint32_t, const AudioReceiveStats*) override { return 0; }
@@ -203,13 +205,14 @@ class Host final : public HostAudioTransport, public HostEventHandler, public Ho
   AudioFacadeControl* audio = nullptr;
   std::atomic<int> packets = 0;
   std::atomic<int> volume = 0;
+  std::atomic<int> own_volume = 0;
 };
 
 class DeviceTestsTest : public testing::Test {
  protected:
   DeviceTestsTest() {
-    SimAudio_Add(kMicrophone, "Microphone", 1, 16000, 1);
-    SimAudio_Add(kSpeaker, "Speaker", 0, 16000, 1);
+    for (const char* id : {kMicrophone, kHeadsetMicrophone}) SimAudio_Add(id, id, 1, 16000, 1);
+    for (const char* id : {kSpeaker, kHeadsetSpeaker}) SimAudio_Add(id, id, 0, 16000, 1);
     for (int role : {SIM_ROLE_CONSOLE, SIM_ROLE_COMMUNICATIONS}) {
       SimAudio_SetDefault(1, role, kMicrophone);
       SimAudio_SetDefault(0, role, kSpeaker);
@@ -229,10 +232,12 @@ class DeviceTestsTest : public testing::Test {
   double TalkAndListen(double seconds) {
     const Samples speech = RecordedSpeech("en", seconds);
     Samples heard;
+    int16_t block[160];
+    while (SimAudio_ReadSpeaker(speaker_, block, 160, 0) > 0) {  // of earlier times
+    }
     for (size_t at = 0; at + 160 <= speech.size(); at += 160) {
-      SimAudio_WriteMic(kMicrophone, &speech[at], 160);
-      int16_t block[160];
-      const int count = SimAudio_ReadSpeaker(kSpeaker, block, 160, 30);
+      SimAudio_WriteMic(microphone_, &speech[at], 160);
+      const int count = SimAudio_ReadSpeaker(speaker_, block, 160, 30);
       heard.insert(heard.end(), block, block + std::max(count, 0));
     }
     return Level(heard);
@@ -248,6 +253,8 @@ class DeviceTestsTest : public testing::Test {
     EXPECT_EQ(0, audio_->stopCall());
   }
 
+  const char* microphone_ = kMicrophone;
+  const char* speaker_ = kSpeaker;
   const Files files_;
   Host host_;
   std::unique_ptr<AudioFacadeControl> audio_;
@@ -263,6 +270,9 @@ TEST_F(DeviceTestsTest, CallsHaveSoundAfterEveryTest) {
   TalkAndListen(1);
   EXPECT_GT(host_.volume, 50);
   EXPECT_EQ(0, audio_->stopRecordingDeviceTest());
+  bool available = false;
+  EXPECT_EQ(0, audio_->getRecordingDeviceStatus(&available)) << "the engine is itself again";
+  EXPECT_EQ(0, audio_->setDTXMode(0));
   ExpectACallWithSound();
 
   const std::string intro = files_.Path("intro.aac");
@@ -275,6 +285,66 @@ TEST_F(DeviceTestsTest, CallsHaveSoundAfterEveryTest) {
   ASSERT_EQ(0, audio_->startPlayoutIntro(intro.c_str(), 48000));
   EXPECT_GT(TalkAndListen(0.8), 500);
   // A call that begins during a test ends it.
+  ExpectACallWithSound();
+}
+
+TEST_F(DeviceTestsTest, CallsUseTheDevicesThatWereTested) {
+  const auto test_and_call = [this](const char* microphone, const char* speaker) {
+    SCOPED_TRACE(microphone);
+    microphone_ = microphone;
+    speaker_ = speaker;
+    host_.volume = 0;
+    ASSERT_EQ(0, audio_->startRecordingDeviceTest(100));
+    TalkAndListen(0.6);
+    EXPECT_GT(host_.volume, 50);
+    EXPECT_EQ(0, audio_->stopRecordingDeviceTest());
+    ASSERT_EQ(0, audio_->startPlaybackDeviceTest(files_.Speech("a.wav", 1).c_str()));
+    EXPECT_GT(TalkAndListen(0.6), 500);
+    EXPECT_EQ(0, audio_->stopPlaybackDeviceTest());
+    ExpectACallWithSound();
+  };
+  ASSERT_EQ(0, audio_->setRecordingDevice(kHeadsetMicrophone));
+  ASSERT_EQ(0, audio_->setPlayoutDevice(kHeadsetSpeaker));
+  test_and_call(kHeadsetMicrophone, kHeadsetSpeaker);
+
+  const auto index_of = [this](const char* id, auto get_name) {
+    char name[kAudioDeviceNameSize], found[kAudioDeviceNameSize];
+    int32_t index = 0;
+    while ((audio_.get()->*get_name)(index, name, found) == 0 && strcmp(found, id) != 0) ++index;
+    return index;
+  };
+  audio_->setRecordingDeviceByIndex(index_of(kMicrophone, &AudioFacade::getRecordingDeviceName));
+  audio_->setPlayoutDeviceByIndex(index_of(kSpeaker, &AudioFacade::getPlayoutDeviceName));
+  test_and_call(kMicrophone, kSpeaker);
+}
+
+TEST_F(DeviceTestsTest, SaysThatThereIsNoMicrophone) {
+  constexpr const char* kAll[] = {kMicrophone, kHeadsetMicrophone, "sim-microphone"};
+  for (const char* id : kAll) SimAudio_SetState(id, SIM_UNPLUGGED);
+  EXPECT_EQ(-1, audio_->startRecordingDeviceTest(100));
+  EXPECT_EQ(-1, audio_->startRecordIntro(files_.Path("a.aac").c_str(), 8000, 1000));
+  for (const char* id : kAll) SimAudio_SetState(id, SIM_ACTIVE);
+  ExpectACallWithSound();
+}
+
+TEST_F(DeviceTestsTest, ReportsTheLevelAgainAfterAMutedCall) {
+  audio_->setVolumeReportEnable(100, 3);
+  ASSERT_EQ(0, audio_->startCall());
+  audio_->setMuteStatus(true);
+  EXPECT_EQ(0, audio_->stopCall());
+  host_.own_volume = 0;
+  ExpectACallWithSound();
+  EXPECT_GT(host_.own_volume, 0);
+}
+
+TEST_F(DeviceTestsTest, TestsSpeakerAndMicrophoneTogether) {
+  ASSERT_EQ(0, audio_->startRecordingDeviceTest(100));
+  ASSERT_EQ(0, audio_->startPlaybackDeviceTest(files_.Speech("a.wav", 1).c_str()));
+  host_.volume = 0;
+  EXPECT_GT(TalkAndListen(1), 500);
+  EXPECT_GT(host_.volume, 50);
+  EXPECT_EQ(0, audio_->stopPlaybackDeviceTest());
+  EXPECT_EQ(0, audio_->stopRecordingDeviceTest());
   ExpectACallWithSound();
 }
 

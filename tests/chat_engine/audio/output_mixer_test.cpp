@@ -94,7 +94,10 @@ class OutputMixerTest : public ::testing::Test, public AudioFrameObserver {
   }
 
   bool OnRecordedFrame(AudioFrameInfo&) override { return true; }
-  bool OnPlayoutFrame(AudioFrameInfo&) override { return true; }
+  bool OnPlayoutFrame(AudioFrameInfo& frame) override {
+    mix_level_ = Level(frame.samples, static_cast<size_t>(frame.samples_per_channel));
+    return true;
+  }
   bool OnUserFrame(uint32_t uid, AudioFrameInfo& frame) override {
     levels_[uid] = Level(frame.samples, static_cast<size_t>(frame.samples_per_channel));
     return true;
@@ -109,6 +112,7 @@ class OutputMixerTest : public ::testing::Test, public AudioFrameObserver {
       OutputMixer::Create(1, processing_.get(), &statistics_);
   std::map<uint32_t, uint16_t> said_;
   std::map<uint32_t, double> levels_;
+  double mix_level_ = 0;
   int16_t played_[2 * 480];
 };
 
@@ -159,6 +163,21 @@ TEST_F(OutputMixerTest, PlaysAFileInLoops) {
   EXPECT_EQ(blocks_played(5), 5);
   mixer_->StopRenderFarendAudioFile();
   EXPECT_EQ(blocks_played(5), 0);
+}
+
+// With the external device the observer is the only ear.
+TEST_F(OutputMixerTest, OffersTheFileToTheObserver) {
+  GetAudioFrameObserver().Set(this);
+  mixer_->StartRenderFarendAudioFile(MakeFile(10).c_str(), -1, false, false);
+  for (const bool users : {false, true}) {
+    if (users) Say(1, false);
+    for (int i = 0; i < 5; ++i) Play();
+    EXPECT_NEAR(mix_level_, 1000, 20) << users;
+  }
+  now_ms += 15001;
+  mixer_->StopRenderFarendAudioFile();
+  Play();
+  EXPECT_EQ(mix_level_, 0);
 }
 
 TEST_F(OutputMixerTest, LetsTheOthersHearTheFile) {
@@ -251,6 +270,15 @@ TEST_F(OutputMixerTest, ReportsAfterOneMoreBlockThanTheInterval) {
   }
   EXPECT_EQ(counter.recaps, 105);
   EXPECT_NEAR(counter.volumes, 10, 2) << "only voices are reported";
+
+  // In stereo nobody measures, and what was measured before is no news.
+  counter.volumes = 0;
+  mixer_->EnableStereoPlayout(true);
+  for (int i = 0; i < 210; ++i) {
+    Say(1, false);
+    Play();
+  }
+  EXPECT_EQ(counter.volumes, 0);
 }
 
 }  // namespace
