@@ -15,6 +15,7 @@ namespace {
 
 constexpr int64_t kUnitsPerSecond = 10000000;  // 100 ns
 constexpr int64_t kShortestGap = 20000;        // 2 ms between ticks that are made up
+constexpr int64_t kStoodStill = 10000000;      // 1 s late: so was the whole process
 
 void SleepUntil(int64_t time) {
   const timespec deadline = {time / kUnitsPerSecond, time % kUnitsPerSecond * 100};
@@ -73,7 +74,8 @@ std::vector<std::shared_ptr<Endpoint>> SoundMachine::Active(bool capture) const 
   return active;
 }
 
-// Ticks have fixed deadlines, so late ones are made up and the average pace is exact.
+// Ticks have fixed deadlines, so late ones are made up and the average pace is exact. But time in
+// which nothing ran (a debugger, a machine that sleeps) is over: sound goes on at its own pace.
 void SoundMachine::RunClock() {
   pthread_setname_np(pthread_self(), "sim_sound_clock");
   // A sound card does not wait for busy programs.
@@ -86,6 +88,7 @@ void SoundMachine::RunClock() {
     deadline += kSoundPeriod;
     SleepUntil(std::max(deadline, last + kShortestGap));
     last = MonotonicTime();
+    if (last - deadline > kStoodStill) deadline = last;
     Tick(deadline);
   }
 }

@@ -138,6 +138,8 @@ bool AudioFacadeImpl::StartEngine(bool sends) {
   codec_->SetREDStatus(red_on_);
   network_->RegisterChETransport(this);
   if (base_->StartReceive() != 0 || base_->StartPlayout() != 0) return false;
+  // Before the first block: gain control that is not wanted would turn the microphone up or down.
+  processing_->SetAgcStatus(ProfileBool("agcOn", true), 1);
   if (sends && base_->StartSend() != 0) return false;
   in_call_ = true;
   return true;

@@ -107,28 +107,29 @@ int32_t AudioDeviceModuleImpl::TimeUntilNextProcess() {
 int32_t AudioDeviceModuleImpl::Process() {
   last_process_ms_ = NowMs();
   std::lock_guard guard(*event_lock_);
+  // Each flag is cleared first: what happens during the report is raised again and comes next.
   if (device().PlayoutWarning()) {
-    ReportWarning(kPlayoutWarning, "kPlayoutWarning", last_playout_warning_ms_);
     device().ClearPlayoutWarning();
+    ReportWarning(kPlayoutWarning, "kPlayoutWarning", last_playout_warning_ms_);
   }
   if (device().PlayoutError()) {
-    ReportError(kPlayoutError, "kPlayoutError");
     device().ClearPlayoutError();
+    ReportError(kPlayoutError, "kPlayoutError");
   }
   if (device().RecordingWarning()) {
-    ReportWarning(kRecordingWarning, "kRecordingWarning", last_recording_warning_ms_);
     device().ClearRecordingWarning();
+    ReportWarning(kRecordingWarning, "kRecordingWarning", last_recording_warning_ms_);
   }
   if (device().RecordingError()) {
-    ReportError(kRecordingError, "kRecordingError");
     device().ClearRecordingError();
+    ReportError(kRecordingError, "kRecordingError");
   }
   if (device().DeviceChanged()) {
+    device().ClearDeviceChanged();
     if (observer_) {
       Trace::Add(kTraceError, kModuleAudioDevice, id_, "=> OnDeviceChange()");
       observer_->OnDeviceChange();
     }
-    device().ClearDeviceChanged();
   }
   int32_t source = 0;
   if (device().DataSourceChanged(&source) && observer_) {
@@ -216,7 +217,8 @@ int32_t AudioDeviceModuleImpl::RegisterAudioCallback(AudioTransport* transport) 
 }
 
 int32_t AudioDeviceModuleImpl::Init() {
-  if (initialized_) return 0;
+  // A device that did not end in time is none any more, though the module has not let go of it.
+  if (initialized_ && device().Initialized()) return 0;
   if (platform_layer_ != kDummyAudio) {
     const std::string description = OsDescription();
     if (!description.empty()) {

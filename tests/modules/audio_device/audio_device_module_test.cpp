@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -15,7 +16,10 @@ namespace {
 // A platform device without threads that behaves like one: terminating it releases the selection.
 class FakeDevice : public AudioDeviceDummy {
  public:
+  int32_t Init() override { return Set(initialized, true); }
+  bool Initialized() const override { return initialized; }
   int32_t Terminate() override {
+    initialized = false;
     ++terminations;
     playout_device.clear();
     recording_device.clear();
@@ -60,6 +64,7 @@ class FakeDevice : public AudioDeviceDummy {
   std::string playout_device, recording_device, unplugged;
   int terminations = 0;
   int32_t terminate_result = 0;
+  bool initialized = false;
   bool playing = false;
   bool recording = false;
   bool playout_warning = false;
@@ -71,9 +76,13 @@ class Observer : public AudioDeviceObserver {
  public:
   void OnErrorIsReported(int32_t code) override { events.push_back(code); }
   void OnWarningIsReported(int32_t code) override { events.push_back(code); }
-  void OnDeviceChange() override { events.push_back(100); }
+  void OnDeviceChange() override {
+    events.push_back(100);
+    during_change();
+  }
   void OnDataSourceChange(int32_t) override { events.push_back(101); }
   std::vector<int32_t> events;
+  std::function<void()> during_change = [] {};
 };
 
 int64_t g_now_ms;
@@ -135,6 +144,17 @@ TEST_F(AudioDeviceModuleTest, ReportsFlagsOnceASecond) {
   module_->RegisterEventObserver(nullptr);
 }
 
+// A headset goes as two devices; the engine restarts one direction while the other one goes.
+TEST_F(AudioDeviceModuleTest, ChangeDuringAReportIsReportedNext) {
+  Observer observer;
+  module_->RegisterEventObserver(&observer);
+  observer.during_change = [&] { device_->device_changed = observer.events.size() == 1; };
+  device_->device_changed = true;
+  for (int second = 0; second < 3; ++second) module_->Process();
+  EXPECT_EQ(observer.events.size(), 2u);
+  module_->RegisterEventObserver(nullptr);
+}
+
 TEST_F(AudioDeviceModuleTest, ChecksThePlayoutBufferAndPassesFailuresOn) {
   module_->Init();
   struct Case {
@@ -181,6 +201,14 @@ TEST_F(AudioDeviceModuleTest, CallGoesOnWhenTheDeviceIsSwitched) {
   device_->terminate_result = -1;
   EXPECT_EQ(module_->UseExternalDevice(true), -1);
   while (transport_.played_blocks < blocks + 3) SleepMs(1);
+}
+
+TEST_F(AudioDeviceModuleTest, DeviceThatEndedBadlyIsInitialisedAgain) {
+  ASSERT_EQ(module_->Init(), 0);
+  device_->terminate_result = -1;
+  EXPECT_EQ(module_->Terminate(), -1);
+  EXPECT_EQ(module_->Init(), 0);
+  EXPECT_TRUE(device_->initialized);
 }
 
 TEST_F(AudioDeviceModuleTest, SwitchWithoutACallStartsNothing) {

@@ -130,6 +130,9 @@ class AudioDeviceWindowsCore final : public WindowsSoundDevice,
     WindowsDeviceType role = kDefaultCommunicationDevice;
     std::string id;
     std::string name;
+    // Without an endpoint the selected one is gone; it may come back, or the default takes its
+    // place.
+    bool IsSelected() const { return endpoint || !id.empty(); }
     std::array<int, 2> channel_priority = {2, 1};
     std::atomic<uint32_t> channels = 2;
 
@@ -153,6 +156,7 @@ class AudioDeviceWindowsCore final : public WindowsSoundDevice,
   int32_t Select(Direction& direction, const char* id);
   int32_t Select(Direction& direction, uint16_t index);
   int32_t ReadText(const std::string& text, char* out) const;
+  bool AcquireDefault(Direction& direction, WindowsDeviceType role);
   bool Reacquire(Direction& direction);
   int32_t IndexForDsp(const Direction& direction) const;
   void OnDeviceStateChanged(const WCHAR* endpoint_id, DWORD new_state) override;

@@ -95,14 +95,18 @@ int32_t AudioDeviceWindowsCore::Select(Direction& direction, const char* id) {
 }
 
 // Keeps the id of the endpoint that has the role now: a later change of the default does not move
-// the selection.
-int32_t AudioDeviceWindowsCore::Select(Direction& direction, WindowsDeviceType role) {
-  std::lock_guard guard(*lock_);
-  if (direction.initialized) return -1;
+// the selection. Needs the lock.
+bool AudioDeviceWindowsCore::AcquireDefault(Direction& direction, WindowsDeviceType role) {
   direction.endpoint = endpoints_.Default(direction.flow, EndpointRole(role));
-  if (!direction.endpoint) return -1;
+  if (!direction.endpoint) return false;
   endpoints_.ReadName(*direction.endpoint.get(), &direction.name);
   endpoints_.ReadId(*direction.endpoint.get(), &direction.id);
+  return true;
+}
+
+int32_t AudioDeviceWindowsCore::Select(Direction& direction, WindowsDeviceType role) {
+  std::lock_guard guard(*lock_);
+  if (direction.initialized || !AcquireDefault(direction, role)) return -1;
   direction.by_index = false;
   direction.role = role;
   if (&direction != &playout_ || !loopback_follows_playout_) return 0;
@@ -126,7 +130,8 @@ int32_t AudioDeviceWindowsCore::SetRecordingDevice(uint16_t index) {
   return Select(recording_, index);
 }
 
-// Takes the selected endpoint anew, as it may have gone and come back. Needs the lock.
+// Takes the selected endpoint anew, as it may have gone and come back. One that is gone gives way
+// to the default. Needs the lock.
 bool AudioDeviceWindowsCore::Reacquire(Direction& direction) {
   if (direction.by_index && direction.index >= endpoints_.Count(direction.flow)) {
     Trace::Add(kTraceError, kModuleAudioDevice, id_,
@@ -138,10 +143,10 @@ bool AudioDeviceWindowsCore::Reacquire(Direction& direction) {
     direction.endpoint = endpoints_.ByIndex(direction.flow, direction.index);
   } else if (!direction.id.empty()) {
     direction.endpoint = endpoints_.ById(direction.flow, direction.id);
-  } else {
-    direction.endpoint = endpoints_.Default(direction.flow, EndpointRole(direction.role));
   }
-  if (direction.endpoint) return true;
+  if (direction.endpoint || (!direction.by_index && AcquireDefault(direction, direction.role))) {
+    return true;
+  }
   Trace::Add(kTraceError, kModuleAudioDevice, id_, "failed to initialize the %s enpoint device",
              direction.flow == eRender ? "rendering" : "capturing");
   return false;

@@ -88,7 +88,7 @@ int32_t AudioDeviceWindowsCore::InitPlayout() {
   std::lock_guard guard(*lock_);
   if (playout_.running) return -1;
   if (playout_.initialized) return 0;
-  if (!playout_.endpoint) return -1;
+  if (!playout_.IsSelected()) return -1;
   if (InitSpeaker() == -1) {
     Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "InitSpeaker() failed");
   }
@@ -110,7 +110,7 @@ int32_t AudioDeviceWindowsCore::InitRecording() {
   std::lock_guard guard(*lock_);
   if (recording_.running) return -1;
   if (recording_.initialized) return 0;
-  if (!recording_.endpoint) return -1;
+  if (!recording_.IsSelected()) return -1;
   if (InitMicrophone() == -1) {
     Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "InitMicrophone() failed");
   }
@@ -186,7 +186,8 @@ int32_t AudioDeviceWindowsCore::StartRecording() {
   }
   status_->cpu_load = 0;
   status_->playout_time = 0;
-  if (Start(recording_) == 0 && volume->Start(true)) return 0;
+  volume->PassLevelOn();
+  if (volume->Start() && Start(recording_) == 0) return 0;
   StopRecording();
   return -1;
 }

@@ -31,7 +31,7 @@ int32_t Answer(bool known, uint32_t value, uint32_t* out) {
 
 int32_t AudioDeviceWindowsCore::InitSpeaker() {
   std::lock_guard guard(*lock_);
-  if (playout_.running || !playout_.endpoint || !Reacquire(playout_)) return -1;
+  if (playout_.running || !playout_.IsSelected() || !Reacquire(playout_)) return -1;
   if (!SimpleVolume(id_, *playout_.endpoint.get())) return -1;
   speaker_initialized_ = true;
   return 0;
@@ -39,7 +39,7 @@ int32_t AudioDeviceWindowsCore::InitSpeaker() {
 
 int32_t AudioDeviceWindowsCore::InitMicrophone() {
   std::lock_guard guard(*lock_);
-  if (recording_.running || !recording_.endpoint || !Reacquire(recording_)) return -1;
+  if (recording_.running || !recording_.IsSelected() || !Reacquire(recording_)) return -1;
   if (!EndpointVolume(recording_)) {
     Trace::Add(kTraceError, kModuleAudioDevice, id_, "  failed to initialize the capture volume");
     return -1;

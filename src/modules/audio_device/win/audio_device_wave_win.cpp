@@ -92,7 +92,7 @@ int32_t AudioDeviceWindowsWave::Init() {
     if (!timer_runs) {
       Trace::Add(kTraceFatal, kModuleAudioDevice, id_, "failed to start the timer event");
     }
-    if (timer_runs && volume_threads_->Start(false)) {
+    if (timer_runs && volume_threads_->Start()) {
       initialized_ = true;
       return 0;
     }

@@ -11,6 +11,7 @@ constexpr uint32_t kStartTimeoutMs = 10000;
 constexpr uint32_t kLatePlayoutMs = 12;
 constexpr uint32_t kRecordingIntervalMs = 4;
 constexpr uint32_t kTimerFaultMs = 8;
+constexpr uint32_t kStoodStillMs = 500;
 
 }  // namespace
 
@@ -19,6 +20,12 @@ int32_t AudioDeviceWindowsWave::StartPlayout() {
 }
 
 int32_t AudioDeviceWindowsWave::StartRecording() {
+  std::shared_ptr<MicrophoneVolumeThreads> volume_threads;
+  {
+    std::lock_guard guard(*lock_);
+    volume_threads = volume_threads_;
+  }
+  if (volume_threads && !recording_.running) volume_threads->PassLevelOn();
   return Start(recording_, "failed to activate recording", "failed to activate recording");
 }
 
@@ -102,6 +109,8 @@ void AudioDeviceWindowsWave::ThreadProcess() {
 void AudioDeviceWindowsWave::RestartTimerIfNeeded(uint32_t now_ms) {
   const uint32_t gap_ms = now_ms - last_wake_up_ms_;
   last_wake_up_ms_ = now_ms;
+  // The thread stood still, perhaps with the whole process: no fault of the card.
+  if (gap_ms > kStoodStillMs) last_pace_check_ms_ += gap_ms;
   if (gap_ms < kTimerFaultMs) {
     timer_faults_ = 0;
     timer_restarts_ = 0;

@@ -1,5 +1,6 @@
 #include "modules/audio_device/win/core_audio_stream.h"
 
+#include "system_wrappers/tick_time.h"
 #include "system_wrappers/trace.h"
 
 namespace OrvanRTC {
@@ -72,9 +73,16 @@ void CoreAudioStream::ReportStarted() {
 }
 
 EventResult CoreAudioStream::WaitForDevice() {
-  const EventResult result = wake_up_->Wait(kEventTimeoutMs);
-  // If it was the whole process that stood still, the device's event follows at once.
-  return result == kEventTimeout ? wake_up_->Wait(kSecondLookMs) : result;
+  EventResult result = wake_up_->Wait(kEventTimeoutMs);
+  // If it was the whole process that stood still, the device's event follows at once. Somebody who
+  // steps through the program stops it again before that, so only a look in good time counts.
+  int64_t waited_ms = INT64_MAX;
+  while (result == kEventTimeout && waited_ms > 2 * kSecondLookMs) {
+    const int64_t start_ms = TickTime::NowMs();
+    result = wake_up_->Wait(kSecondLookMs);
+    waited_ms = TickTime::NowMs() - start_ms;
+  }
+  return result;
 }
 
 bool CoreAudioStream::StoppedMeanwhile(const char* side) const {

@@ -16,8 +16,7 @@ MicrophoneVolumeThreads::MicrophoneVolumeThreads(int32_t id,
                                                  std::shared_ptr<AudioDeviceBuffer> buffer)
     : id_(id), device_(std::move(device)), buffer_(std::move(buffer)) {}
 
-bool MicrophoneVolumeThreads::Start(bool read_at_once) {
-  if (read_at_once) getter_wake_up_->Set();
+bool MicrophoneVolumeThreads::Start() {
   const auto start = [this](ThreadRunFunction run, const char* name,
                             std::unique_ptr<ThreadWrapper>* thread) {
     *thread = ThreadWrapper::Create(run, shared_from_this(), kNormalPriority, name);
@@ -51,6 +50,14 @@ void MicrophoneVolumeThreads::TakeNewLevel() {
   setter_wake_up_->Set();
 }
 
+void MicrophoneVolumeThreads::PassLevelOn() {
+  const ComApartment apartment;
+  uint32_t level = 0;
+  if (buffer_ && device_->AGC() && device_->MicrophoneVolume(&level) == 0) {
+    buffer_->SetCurrentMicLevel(level);
+  }
+}
+
 bool MicrophoneVolumeThreads::ReadLevel(void* threads) {
   return static_cast<MicrophoneVolumeThreads*>(threads)->ReadLevel();
 }
@@ -67,11 +74,7 @@ bool MicrophoneVolumeThreads::ReadLevel() {
                "  unknown wait termination on get volume thread");
     return false;
   }
-  const ComApartment apartment;
-  uint32_t level = 0;
-  if (buffer_ && device_->AGC() && device_->MicrophoneVolume(&level) == 0) {
-    buffer_->SetCurrentMicLevel(level);
-  }
+  PassLevelOn();
   return true;
 }
 

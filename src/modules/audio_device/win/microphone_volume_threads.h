@@ -20,10 +20,13 @@ class MicrophoneVolumeThreads : public std::enable_shared_from_this<MicrophoneVo
                           std::shared_ptr<AudioDeviceBuffer> buffer);
 
   // False, traced, when a thread cannot be made; call Stop then.
-  bool Start(bool read_at_once);
+  bool Start();
   // False, traced, when a thread does not end within two seconds.
   bool Stop();
 
+  // Tells the engine the level. Once before recording starts, so that the first block brings it;
+  // then the thread does it.
+  void PassLevelOn();
   // After each recorded block: what the engine asks for is set by the thread.
   void TakeNewLevel();
 

@@ -94,7 +94,10 @@ TEST_F(CoreAudioDevice, StreamWithoutEventsRaisesTheErrorFlag) {
   ASSERT_EQ(0, call.StartRecording());
   SimAudio_Fault("sim-speakers", SIM_NO_EVENTS, 1);
   SimAudio_Fault("sim-microphone", SIM_NO_EVENTS, 1);
-  SleepMs(700);
+  SleepMs(600);
+  for (int i = 0; i < 200 && !(call.device->PlayoutError() && call.device->RecordingError()); ++i) {
+    SleepMs(5);
+  }
   EXPECT_TRUE(call.device->PlayoutError());
   EXPECT_TRUE(call.device->RecordingError());
   EXPECT_TRUE(call.device->Recording()) << "the host decides what to do";
@@ -110,13 +113,18 @@ TEST_F(CoreAudioDevice, SoundGoesOnAfterTheProcessStoodStill) {
   const pid_t process = getpid();
   const pid_t waker = fork();
   if (waker == 0) {
-    usleep(800000);
+    usleep(1300000);
     kill(process, SIGCONT);
     _exit(0);
   }
   raise(SIGSTOP);
+  const int64_t start = TickTime::NowMs();
+  const int blocks_before = call.transport.recorded_blocks;
   waitpid(waker, nullptr, 0);
-  SleepMs(100);
+  SleepMs(200);
+  const int blocks_after = call.transport.recorded_blocks;
+  EXPECT_LT(blocks_after - blocks_before, (TickTime::NowMs() - start) / 10 + 10)
+      << "at its own pace: what was missed is over";
   for (const auto* blocks : {&call.transport.played_blocks, &call.transport.recorded_blocks}) {
     EXPECT_TRUE(CoreCall::WaitFor(*blocks, *blocks + 5));
   }
@@ -200,6 +208,21 @@ TEST_F(CoreAudioDevice, SelectsByIndexIdAndRole) {
   device.StopPlayout();
   EXPECT_EQ(-1, device.SetPlayoutDevice("nobody"));
   EXPECT_EQ(0, device.InitPlayout()) << "falls back to the role";
+  device.StopPlayout();
+
+  // Unplugged a moment ago: the host starts a call before it learns that.
+  ASSERT_EQ(0, device.SetPlayoutDevice("usb"));
+  SimAudio_SetState("usb", SIM_UNPLUGGED);
+  EXPECT_EQ(0, call.StartPlayout());
+  device.PlayoutDeviceId(id);
+  EXPECT_STREQ("sim-speakers", id);
+  device.StopPlayout();
+
+  SimAudio_SetState("sim-speakers", SIM_UNPLUGGED);
+  SimAudio_SetState(long_id.c_str(), SIM_UNPLUGGED);
+  EXPECT_EQ(-1, device.InitPlayout());
+  SimAudio_SetState("usb", SIM_ACTIVE);
+  EXPECT_EQ(0, device.InitPlayout()) << "the first one that comes";
 }
 
 TEST_F(CoreAudioDevice, AvailabilityIsAskedWithoutHarmDuringACall) {
@@ -247,6 +270,18 @@ TEST_F(CoreAudioDevice, GainControlReadsAndSetsTheMicrophone) {
   }));
   call.transport.wanted_mic_level = 191;
   EXPECT_TRUE(becomes_true([] { return std::abs(SimAudio_Volume("sim-microphone") + 16) < 0.3; }));
+}
+
+// The engine takes an unknown level for a microphone that is turned off, and turns it up or down.
+TEST_F(CoreAudioDevice, FirstBlockBringsTheMicrophonesLevel) {
+  for (int i = 0; i < 20; ++i) {
+    CoreCall call;
+    call.device->SetAGC(true);
+    ASSERT_EQ(0, call.StartRecording());
+    ASSERT_TRUE(CoreCall::WaitFor(call.transport.recorded_blocks, 1));
+    std::lock_guard guard(call.transport.lock);
+    ASSERT_EQ(254u, call.transport.first_mic_level);
+  }
 }
 
 TEST_F(CoreAudioDevice, BuiltInEchoCancellerRecordsOnlyTheMouth) {

@@ -29,6 +29,7 @@ class TestTransport : public AudioTransport {
     rate = sample_rate_hz;
     delay_ms = total_delay_ms;
     current_mic_level = mic_level;
+    if (recorded_blocks == 0) first_mic_level = mic_level;
     key = key || key_pressed;
     new_mic_level = wanted_mic_level.exchange(0);
     ++recorded_blocks;
@@ -73,6 +74,7 @@ class TestTransport : public AudioTransport {
   uint32_t rate = 0;
   uint32_t delay_ms = 0;
   uint32_t current_mic_level = 0;
+  uint32_t first_mic_level = 0;
   bool key = false;
 
  private:

@@ -1,11 +1,15 @@
 // The wave device on the simulated sound machine, driven as the module drives it.
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <chrono>
+
 #include "../../../platform/tone.h"
 #include "device_call.h"
 #include "modules/audio_device/platform_audio_device.h"
 #include "modules/audio_device/win/audio_device_wave_win.h"
 #include "platform/sim_audio.h"
+#include "system_wrappers/tick_time.h"
 
 namespace OrvanRTC {
 namespace {
@@ -78,6 +82,23 @@ TEST_F(WaveDevice, UnpluggedSpeakersRaiseTheErrorFlag) {
   EXPECT_EQ(0, call.StartPlayout());
 }
 
+// As with a debugger, or on a machine that sleeps for a while.
+TEST_F(WaveDevice, TimeInWhichTheProcessStoodStillIsNoFaultOfTheCard) {
+  static std::atomic<int64_t> still_ms = 0;
+  TickTime::SetSource([] {
+    const auto now = std::chrono::steady_clock::now().time_since_epoch();
+    return std::chrono::duration_cast<std::chrono::milliseconds>(now).count() + still_ms;
+  });
+  WaveCall call;
+  ASSERT_EQ(0, call.StartRecording());
+  ASSERT_TRUE(WaveCall::WaitFor(call.transport.recorded_blocks, 3));
+  still_ms = 9000;
+  EXPECT_TRUE(WaveCall::WaitFor(call.transport.recorded_blocks, 10));
+  EXPECT_FALSE(call.device->RecordingError());
+  call.device->Terminate();
+  TickTime::SetSource(nullptr);
+}
+
 TEST_F(WaveDevice, TerminateStopsWhatRuns) {
   WaveCall call;
   ASSERT_EQ(0, call.StartPlayout());
@@ -93,7 +114,11 @@ TEST_F(WaveDevice, VolumeHasTheScaleOfItsBounds) {
   for (const int version : {5, 6}) {
     SimSystem_SetVersion(version, 1, 1);
     WaveCall call;
-    ASSERT_EQ(0, call.device->InitMicrophone());
+    call.device->SetAGC(true);
+    ASSERT_EQ(0, call.StartRecording());
+    ASSERT_TRUE(WaveCall::WaitFor(call.transport.recorded_blocks, 1));
+    EXPECT_NE(0u, call.transport.first_mic_level) << "the engine would turn it up or down";
+    call.device->StopRecording();
     uint32_t maximum = 0;
     uint32_t volume = 0;
     EXPECT_EQ(0, call.device->MaxMicrophoneVolume(&maximum));
