@@ -1,9 +1,28 @@
 #include "modules/audio_coding/codecs/zelk/core_encoder.h"
 
+#include <algorithm>
+#include <iterator>
+
 namespace OrvanRTC {
 namespace {
 
 constexpr int32_t kLog70Hz_Q15 = 200844;
+
+void ResetPrefilter(ZelkCoreEncoderState* state) {
+  state->prefilter = {};
+  state->prefilter.previous_lag = 100;
+}
+
+// With another complexity, filters of another length or another quantiser go on. What is left in
+// their states from an earlier time would come out as a click.
+void RestartNoiseShaping(ZelkCoreEncoderState* state) {
+  SilkNsqState& nsq = state->nsq;
+  std::fill(std::begin(nsq.shaping_Q10), std::end(nsq.shaping_Q10), 0);
+  std::reverse_copy(nsq.synthesis_Q14 + 16, nsq.synthesis_Q14 + 32, nsq.feedback_Q14);
+  nsq.lf_ar_Q12 = 0;
+  state->error_feedback = {};
+  ResetPrefilter(state);
+}
 
 // Brings the settings into effect, once per frame.
 int ZelkEnc_Control(ZelkCoreEncoderState* state, const ZelkEncoderControl& control) {
@@ -16,10 +35,12 @@ int ZelkEnc_Control(ZelkCoreEncoderState* state, const ZelkEncoderControl& contr
     state->error_feedback = {};
     state->noise_shaping = {};
     state->prediction = {};
-    state->prefilter = {};
-    state->prefilter.previous_lag = 100;
+    ResetPrefilter(state);
   }
-  return SilkEnc_ApplySettings(state, control, control.warping != 0);
+  const int32_t complexity = state->complexity;
+  const int status = SilkEnc_ApplySettings(state, control, control.warping != 0);
+  if (state->complexity != complexity) RestartNoiseShaping(state);
+  return status;
 }
 
 }  // namespace

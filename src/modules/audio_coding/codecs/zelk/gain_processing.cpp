@@ -9,6 +9,15 @@
 namespace OrvanRTC {
 namespace {
 
+// Gains fall by four levels a subframe at most. After a click they stay far above the signal, and a
+// sharp shaping filter would raise the noise of such steps above the click itself.
+constexpr int64_t kMostExcessGain = 4;
+
+void SoftenShaping(int16_t* shaping_Q13, int order, int32_t wanted_gain, int32_t quantized_gain) {
+  const int64_t chirp_Q16 = (kMostExcessGain * wanted_gain << 16) / quantized_gain;
+  if (chirp_Q16 < 65536) BwExpand(shaping_Q13, order, static_cast<int32_t>(chirp_Q16));
+}
+
 // value with q fractional bits as an integer.
 int32_t RoundToInteger(int32_t value, int q) {
   if (q >= 32) return 0;
@@ -44,8 +53,13 @@ void ZelkEnc_ProcessGains(ZelkCoreEncoderState* state, ZelkFrameControl* control
     nsq.gains_Q16[k] =
         AddEnergy(nsq.gains_Q16[k], RoundToInteger(energy, control->residual_energy_q[k]));
   }
+  int32_t wanted_Q16[4];
+  std::copy_n(nsq.gains_Q16, 4, wanted_Q16);
   SilkEnc_QuantizeGains(control->gain_indices, nsq.gains_Q16, &state->last_gain_index,
                         state->frames_in_packet > 0);
+  for (int k = 0; k < 4; ++k) {
+    SoftenShaping(nsq.shaping_Q13[k], state->shaping_order, wanted_Q16[k], nsq.gains_Q16[k]);
+  }
 
   if (voiced) {
     control->offset_type =

@@ -100,7 +100,7 @@ int32_t ZelkSchur(int16_t* reflection_Q15, const int32_t* r, int order) {
       backward[n] = SMLAWB(b, f << 1, rc);
     }
   }
-  return backward[0];
+  return zeros < 2 ? backward[0] << 1 : backward[0] >> (zeros - 2);
 }
 
 int32_t ZelkSchur64(int32_t* reflection_Q16, const int32_t* r, int order) {

@@ -21,7 +21,7 @@ void ZelkAnalysisWindow(int16_t* out, const int16_t* in, int n, int slope_length
 // are missing; where that is negative, r was shifted up instead.
 int ZelkAutocorrelation(int32_t* r, const int16_t* x, int n, int count);
 
-// Reflection coefficients; returns the residual energy.
+// Reflection coefficients; returns the residual energy, in the scale of r.
 int32_t ZelkSchur(int16_t* reflection_Q15, const int32_t* r, int order);
 int32_t ZelkSchur64(int32_t* reflection_Q16, const int32_t* r, int order);
 

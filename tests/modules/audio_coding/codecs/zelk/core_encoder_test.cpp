@@ -145,6 +145,80 @@ TEST(ZelkCoreEncoderTest, InternalRateFollowsTheTargetRate) {
   EXPECT_LT(largest_step, 200);  // switches happen in pauses
 }
 
+double Energy(const int16_t* samples, size_t count) {
+  double energy = 0;
+  for (size_t i = 0; i < count; ++i) energy += static_cast<double>(samples[i]) * samples[i];
+  return energy;
+}
+
+// Gains fall slowly; after a click their coarse steps must not be shaped into something louder.
+TEST(ZelkCoreEncoderTest, NoFrameGainsEnergy) {
+  const struct {
+    const char* name;
+    int16_t (*sample)(int);
+  } kSignals[] = {
+      {"square wave", [](int i) -> int16_t { return i / 40 % 2 == 0 ? 32767 : -32768; }},
+      {"clicks", [](int i) -> int16_t { return i % 3203 == 0 ? 32767 : 0; }},
+      {"square wave with pauses", [](int i) -> int16_t {
+         return i / 4800 % 2 == 0 ? 0 : i / 23 % 2 == 0 ? 32767 : -32768;
+       }}};
+  for (const auto& signal : kSignals) {
+    for (int rate : {8000, 16000}) {
+      for (int complexity : {0, 2}) {
+        SCOPED_TRACE(std::string(signal.name) + " at " + std::to_string(rate) + " Hz, complexity " +
+                     std::to_string(complexity));
+        const int frame = rate / 50;
+        Line line({{rate, rate, frame, rate, 0, complexity, 0, 0}, 1});
+        double before = 0;
+        double around = 0;
+        for (int f = 0; f < 400; ++f) {
+          std::vector<int16_t> input(frame);
+          for (int i = 0; i < frame; ++i) input[i] = signal.sample(f * frame + i);
+          const std::vector<int16_t> output = line.Send(input.data());
+          // The output is 5 ms late, and its level falls by 16 dB a frame, to a few steps.
+          const double now = Energy(input.data(), frame);
+          around = std::max({now, before, around / 40, frame * 50.0});
+          before = now;
+          ASSERT_LE(Energy(output.data(), frame), 2 * around) << "frame " << f;
+        }
+      }
+    }
+  }
+}
+
+TEST(ZelkCoreEncoderTest, ComplexityChangesWithoutAClick) {
+  const std::vector<int16_t> speech = Speech(8000, 60);
+  Line line({{8000, 8000, 160, 8000, 0, 2, 0, 0}, 1});
+  double before = 0, around = 0, worst = 0;
+  for (int f = 0; f < 2990; ++f) {
+    line.control.complexity = f / 7 % 3;
+    const double now = Energy(&speech[f * 160], 160);
+    around = std::max({now, before, around / 40, 160 * 400.0});
+    before = now;
+    worst = std::max(worst, Energy(line.Send(&speech[f * 160]).data(), 160) / around);
+  }
+  EXPECT_LT(worst, 4);
+}
+
+// The more predictable a sound is, the blunter its shaping must be, or little of a tone is coded.
+TEST(ZelkCoreEncoderTest, TonesKeepTheirLevel) {
+  for (int complexity : {0, 2}) {
+    for (int hz : {1020, 2500, 3400}) {
+      Line line({{16000, 16000, 320, 16400, 0, complexity, 0, 0}, 1});
+      double sent = 0, heard = 0;
+      for (int f = 0; f < 200; ++f) {
+        int16_t tone[320];
+        for (int i = 0; i < 320; ++i) {
+          tone[i] = static_cast<int16_t>(3000 * std::sin(2 * M_PI * hz * (320 * f + i) / 16000));
+        }
+        sent += Energy(tone, 320);
+        heard += Energy(line.Send(tone).data(), 320);
+      }
+      EXPECT_NEAR(0, 10 * std::log10(heard / sent), 2) << hz << " Hz, complexity " << complexity;
+    }
+  }
+}
+
 // A packet carries a coarse copy of the one before it, behind its own frame.
 TEST(ZelkCoreEncoderTest, RedundantCopiesCanBePlayed) {
   const std::vector<int16_t> speech = Speech(16000, 20);
