@@ -12,19 +12,44 @@ function(engine_library name)
   target_link_libraries(${name} PUBLIC ${arg_USES})
 endfunction()
 
-# engine_test(NAME SOURCES a_test.cpp ... USES target ... [SANITIZED address thread] [TIMEOUT s])
-# A GoogleTest program; SANITIZED names the sanitized builds in which it runs as well.
+# The headers that nearly every test includes are compiled once, which saves a test a third of its
+# time, and first, as this target comes before the others. Files still include all that they use;
+# -DCMAKE_DISABLE_PRECOMPILE_HEADERS=ON shows it.
+file(CONFIGURE OUTPUT test_headers.cpp CONTENT "")
+add_executable(test_headers EXCLUDE_FROM_ALL ${CMAKE_CURRENT_BINARY_DIR}/test_headers.cpp)
+target_link_libraries(test_headers PRIVATE GTest::gtest_main)
+target_precompile_headers(test_headers PRIVATE
+  <gtest/gtest.h> <algorithm> <cmath> <memory> <random> <vector>)
+
+# engine_test(NAME SOURCES a_test.cpp ... USES target ... [SANITIZED address thread] [TIMEOUT s]
+#   [PROCESSES n])
+# A GoogleTest program; SANITIZED names the sanitized builds in which it runs as well. PROCESSES
+# share its cases out, which helps where a few of them take long.
 add_custom_target(address_tests)
 add_custom_target(thread_tests)
 function(engine_test name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "" "TIMEOUT" "SOURCES;USES;SANITIZED")
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" "TIMEOUT;PROCESSES" "SOURCES;USES;SANITIZED")
   add_executable(${name} ${arg_SOURCES})
   target_link_libraries(${name} PRIVATE ${arg_USES} GTest::gtest_main Threads::Threads)
+  target_precompile_headers(${name} REUSE_FROM test_headers)
+  # False for strings that come from a precompiled header; the sanitizers find the true cases.
+  target_compile_options(${name} PRIVATE -Wno-array-bounds -Wno-restrict -Wno-stringop-overflow)
   if(NOT arg_TIMEOUT)
     set(arg_TIMEOUT 120)
   endif()
-  add_test(NAME ${name} COMMAND ${name})
-  set_tests_properties(${name} PROPERTIES TIMEOUT ${arg_TIMEOUT} LABELS "${arg_SANITIZED}")
+  if(NOT arg_PROCESSES)
+    set(arg_PROCESSES 1)
+  endif()
+  math(EXPR last "${arg_PROCESSES} - 1")
+  foreach(index RANGE ${last})
+    set(test ${name})
+    if(index)
+      string(APPEND test _${index})
+    endif()
+    add_test(NAME ${test} COMMAND ${name})
+    set_tests_properties(${test} PROPERTIES TIMEOUT ${arg_TIMEOUT} LABELS "${arg_SANITIZED}"
+      ENVIRONMENT "GTEST_SHARD_INDEX=${index};GTEST_TOTAL_SHARDS=${arg_PROCESSES}")
+  endforeach()
   foreach(kind ${arg_SANITIZED})
     add_dependencies(${kind}_tests ${name})
   endforeach()

@@ -1,17 +1,20 @@
-# The static FFmpeg that "./run setup" builds: only the decoders, encoders and file formats in use.
+# The static FFmpeg, built once a machine and outside the build tree; other options, another directory.
 set(cache_directory $ENV{XDG_CACHE_HOME})
 if(NOT cache_directory)
   set(cache_directory $ENV{HOME}/.cache)
 endif()
-set(FFMPEG_DIRECTORY ${cache_directory}/chat_engine/ffmpeg CACHE PATH "where ./run setup puts FFmpeg")
-if(NOT EXISTS ${FFMPEG_DIRECTORY}/lib/libavcodec.a)
-  message(FATAL_ERROR "FFmpeg is missing in ${FFMPEG_DIRECTORY}: start ./run setup")
-endif()
+set(build_ffmpeg ${CMAKE_CURRENT_LIST_DIR}/build_ffmpeg)
+set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${build_ffmpeg})
+file(SHA256 ${build_ffmpeg} key)
+string(SUBSTRING ${key} 0 12 key)
+set(ffmpeg_directory ${cache_directory}/chat_engine/ffmpeg-${key})
+add_custom_target(build_ffmpeg COMMAND ${build_ffmpeg} ${ffmpeg_directory} VERBATIM)
 
 add_library(ffmpeg INTERFACE)
-target_include_directories(ffmpeg SYSTEM INTERFACE ${FFMPEG_DIRECTORY}/include)
+add_dependencies(ffmpeg build_ffmpeg)
+target_include_directories(ffmpeg SYSTEM INTERFACE ${ffmpeg_directory}/include)
+target_link_directories(ffmpeg INTERFACE ${ffmpeg_directory}/lib)
 target_link_libraries(ffmpeg INTERFACE
-  ${FFMPEG_DIRECTORY}/lib/libavformat.a ${FFMPEG_DIRECTORY}/lib/libavcodec.a
-  ${FFMPEG_DIRECTORY}/lib/libswresample.a ${FFMPEG_DIRECTORY}/lib/libavutil.a
+  avformat avcodec swresample avutil
   # Its assembly refers to its own symbols directly, also inside a shared library.
   -Wl,-Bsymbolic Threads::Threads m)

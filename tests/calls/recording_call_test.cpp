@@ -48,8 +48,8 @@ class RecordingCallTest : public testing::Test {
   void TearDown() override {
     for (ChatEngine* engine : {engine_, far_engine_}) {
       if (engine) engine->StopCall();
-      destroyChatEngine(engine);
     }
+    for (ChatEngine* engine : {engine_, far_engine_}) destroyChatEngine(engine);
     SimSystem_SetVersion(6, 1, 1);
     SimAudio_Reset();
     std::filesystem::current_path(folder_.parent_path());

@@ -163,8 +163,11 @@ const FixedSpectrum* AlignedFarend(AecmCore* core, const FixedSpectrum& near) {
   if (Rtc_AddFarSpectrumFix(core->delay_farend.get(), far.magnitude, kAecmBins, far.q) != 0) {
     return nullptr;
   }
-  const int delay =
-      Rtc_DelayEstimatorProcessFix(core->delay_estimator.get(), near.magnitude, kAecmBins, near.q);
+  // In nothing at all, as from a muted microphone, any sound of the last seconds fits as well.
+  const int delay = near.magnitude_sum == 0
+                        ? Rtc_LastDelay(core->delay_estimator.get())
+                        : Rtc_DelayEstimatorProcessFix(core->delay_estimator.get(), near.magnitude,
+                                                       kAecmBins, near.q);
   if (delay == -1) return nullptr;
   return &core->far_history[(position - std::max(delay, 0) + kFarHistory) % kFarHistory];
 }

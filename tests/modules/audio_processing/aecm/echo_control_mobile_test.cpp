@@ -142,6 +142,26 @@ TEST(EchoControlMobileTest, LeavesAHeadsetWithoutEchoAlone) {
   EXPECT_NEAR(stretch.out_db, stretch.in_db, 0.2);
 }
 
+// While the others spoke, the microphone gave nothing at all: no echo, and no noise either. Their
+// words must not be taken for the source of those that follow here.
+TEST(EchoControlMobileTest, KeepsTheFirstWordsAfterListening) {
+  const struct { double listening, pause; } kCases[] = {{1.42, 0.3}, {1.19, 0.6}};
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.listening);
+    MobileControl call(16000, {.echo_mode = 1});
+    call.room.gain = call.room.noise = 0;
+    call.room.far_talks = true;
+    call.Run(c.listening);
+    call.room.far_talks = false;
+    call.Run(c.pause);
+    call.room.near_talks = true;
+    for (int i = 0; i < 8; ++i) {
+      const Stretch words = call.Run(0.2);
+      EXPECT_TRUE(words.in_db < 30 || words.out_db > words.in_db - 12) << i;
+    }
+  }
+}
+
 TEST(EchoControlMobileTest, FillsSilenceWithNoiseWhenAskedTo) {
   for (bool comfort_noise : {true, false}) {
     MobileControl call(16000, {.comfort_noise = comfort_noise});

@@ -8,6 +8,11 @@
 namespace OrvanRTC {
 namespace {
 
+// An rms near that of the weakest excitation the codebooks have. Formants so sharp that they leave
+// less would come back far too loud: the hum that ends a quiet word, the last bit of a silence. The
+// codebooks were trained without it.
+constexpr float kLeastNoise = 10;
+
 int32_t FrameBytes(int32_t rate_mode) { return rate_mode == kHvxcRate2000 ? 5 : 10; }
 
 }  // namespace
@@ -24,6 +29,7 @@ int32_t EncHvxcInit(HvxcEncoderInstance* encoder, const HvxcEncoderConfig& confi
     return -1;
   }
   HvxcInit(kHvxcTables, encoder->core);
+  encoder->core->lpc_lsp.noise = kLeastNoise;
   encoder->rate_mode = config.bit_rate == 4000 ? kHvxcRate4000 : kHvxcRate2000;
   *header = static_cast<uint8_t>(*header | encoder->rate_mode << 5);
   return 0;

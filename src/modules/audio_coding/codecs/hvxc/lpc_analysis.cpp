@@ -57,7 +57,7 @@ LevinsonStatus levinson_durbin(const double* r, double* alpha, double* reflectio
   return LevinsonStatus::kComplete;
 }
 
-void abs_lpc_analysis(const float* signal, float* alpha) {
+void abs_lpc_analysis(const float* signal, float noise, float* alpha) {
   static const std::array<float, kHvxcWindowSamples> window = MakeWindow();
   double block[kHvxcWindowSamples];
   for (int i = 0; i < kHvxcWindowSamples; ++i) {
@@ -65,6 +65,8 @@ void abs_lpc_analysis(const float* signal, float* alpha) {
   }
   double r[kHvxcOrder + 1];
   lpc_autocorrelation(block, kHvxcWindowSamples, r);
+  constexpr double kWindowEnergy = kHvxcWindowSamples * (0.54 * 0.54 + 0.46 * 0.46 / 2);
+  r[0] += kWindowEnergy * noise * noise;
   double predictor[kHvxcOrder];
   double reflection[kHvxcOrder];
   levinson_durbin(r, predictor, reflection);  // what it gives in the other cases is usable too

@@ -19,8 +19,9 @@ enum class LevinsonStatus {
 // A(z) = 1 - sum alpha_k z^-k, and its reflection coefficients.
 LevinsonStatus levinson_durbin(const double* r, double* alpha, double* reflection);
 
-// alpha_1..alpha_10 of 256 samples, with their bandwidth expanded a little.
-void abs_lpc_analysis(const float* signal, float* alpha);
+// alpha_1..alpha_10 of 256 samples, with their bandwidth expanded a little. The samples count as
+// lying in white noise of the given rms.
+void abs_lpc_analysis(const float* signal, float noise, float* alpha);
 
 }  // namespace OrvanRTC
 

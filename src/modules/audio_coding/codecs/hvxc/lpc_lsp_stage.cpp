@@ -36,7 +36,7 @@ void InitLpcLspStage(HvxcLpcLspStage* stage) {
 
 void lpc_lsp_analysis(const HvxcTables& tables, const HvxcAnalysisWindow& window, bool enhancement,
                       HvxcLpcLspStage* stage, HvxcFormants* formants, int32_t* indices) {
-  abs_lpc_analysis(window.filtered, formants->alpha);
+  abs_lpc_analysis(window.filtered, stage->noise, formants->alpha);
   // Without all ten frequencies the last window's go on.
   float lsf[kHvxcOrder];
   if (pc2lsf(formants->alpha, lsf)) std::copy_n(lsf, kHvxcOrder, stage->lsf);

@@ -12,6 +12,7 @@
 namespace OrvanRTC {
 
 struct HvxcLpcLspStage {
+  float noise;                      // rms that every window is taken to have at least
   float lsf[kHvxcOrder];            // of the last window, 0..1 scale
   float quantized_lsf[kHvxcOrder];  // the same without enhancement; prediction starts from it
   float preceding[kHvxcOrder];      // the filtered samples before the next window

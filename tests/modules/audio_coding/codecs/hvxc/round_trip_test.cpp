@@ -127,6 +127,20 @@ TEST(HvxcRoundTripTest, SungVowelsKeepPitchAndFormants) {
   }
 }
 
+// Formants as sharp as theirs would make a roar of the weakest excitation that there is.
+TEST(HvxcRoundTripTest, FaintSoundsStayFaint) {
+  Samples hum;
+  Samples last_bit(24000);
+  for (int n = 0; n < 24000; ++n) {
+    hum.push_back(static_cast<int16_t>(100 * std::sin(2 * std::numbers::pi * 440 * n / 8000)));
+    if (n % 800 == 0) last_bit[n] = 1;
+  }
+  for (int32_t bit_rate : {2000, 4000}) {
+    EXPECT_GT(1.5 * Rms(hum), Rms(ThroughCodec(hum, bit_rate))) << bit_rate;
+    EXPECT_GT(3, Rms(ThroughCodec(last_bit, bit_rate))) << bit_rate;
+  }
+}
+
 class PayloadSizes : public AudioPacketizationCallback {
  public:
   int32_t SendData(int32_t, uint8_t payload_type, uint32_t timestamp, const uint8_t* payload,
