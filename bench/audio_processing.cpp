@@ -7,8 +7,8 @@
 #include <string_view>
 #include <vector>
 
+#include "common/numbers.h"
 #include "common_audio/audio_frame.h"
-#include "common_audio/numbers.h"
 #include "common_audio/resampler/push_resampler.h"
 #include "engine_profile/engine_profile.h"
 #include "modules/audio_processing/audio_processing.h"

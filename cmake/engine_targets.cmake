@@ -55,9 +55,13 @@ function(engine_test name)
   endforeach()
 endfunction()
 
-# engine_bench(SUBJECT USES target ...): bench/SUBJECT.cpp, built by "./run bench" alone.
+# engine_bench(SUBJECT USES target ...): bench/SUBJECT.cpp, built by "./run bench" alone. Subjects
+# without a file are passed over.
 add_custom_target(benches)
 function(engine_bench subject)
+  if(NOT EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/${subject}.cpp)
+    return()
+  endif()
   cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "USES")
   add_executable(bench_${subject} EXCLUDE_FROM_ALL ${subject}.cpp)
   target_link_libraries(bench_${subject} PRIVATE ${arg_USES} benchmark::benchmark Threads::Threads)

@@ -16,7 +16,7 @@
 #include <thread>
 #include <vector>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 #include "modules/audio_processing/vad/linear_prediction.h"
 #include "modules/audio_processing/vad/vad_audio_proc.h"
 #include "modules/audio_processing/vad/voice_activity_detector.h"

@@ -7,7 +7,7 @@
 #include <bit>
 #include <cstdint>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 
 namespace OrvanRTC {
 

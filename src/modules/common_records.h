@@ -1,5 +1,5 @@
 // Records that several modules hand to each other: codec settings, RTP headers and the parts of a
-// payload, with the comparisons of numbers that wrap.
+// payload.
 #ifndef MODULES_COMMON_RECORDS_H_
 #define MODULES_COMMON_RECORDS_H_
 
@@ -66,15 +66,6 @@ struct ReceivedRtpHeader {
   RTPHeader header;
   uint8_t num_channels = 1;
 };
-
-// "Newer" with wrap-around: half the range ahead no longer counts as newer.
-constexpr bool IsNewerSequenceNumber(uint16_t number, uint16_t previous) {
-  return number != previous && static_cast<uint16_t>(number - previous) < 0x8000;
-}
-
-constexpr bool IsNewerTimestamp(uint32_t timestamp, uint32_t previous) {
-  return timestamp != previous && static_cast<int32_t>(timestamp - previous) >= 0;
-}
 
 }  // namespace OrvanRTC
 

@@ -310,14 +310,19 @@ TraceImpl* Trace::GetInstance(uint32_t level) {
   return (level & LevelFilter()) != 0 ? AddReference() : nullptr;
 }
 
-void Trace::Add(uint32_t level, int /*module*/, int32_t /*id*/, const char* format, ...) {
+void Trace::Add(uint32_t level, int module, int32_t id, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  AddList(level, module, id, format, arguments);
+  va_end(arguments);
+}
+
+void Trace::AddList(uint32_t level, int /*module*/, int32_t /*id*/, const char* format,
+                    va_list arguments) {
   if (g_references.load(std::memory_order_relaxed) == 0) return;
   TraceImpl* const trace = GetInstance(level);
   if (!trace) return;
-  va_list arguments;
-  va_start(arguments, format);
   trace->Add(level, format, arguments);
-  va_end(arguments);
   Release();
 }
 

@@ -4,6 +4,7 @@
 #define SYSTEM_WRAPPERS_TRACE_H_
 
 #include <atomic>
+#include <cstdarg>
 #include <cstdint>
 
 namespace OrvanRTC {
@@ -28,11 +29,15 @@ enum TraceLevel : uint32_t {
 // Who traces; the number does not appear in the line.
 enum TraceModule : int {
   kModuleAudioEngine = 1,
+  kModuleVideoEngine = 2,
   kModulePlatform = 3,
+  kModuleRtpRtcp = 4,
   kModuleAudioCoding = 7,
   kModuleVideoCoding = 16,
   kModuleAudioDevice = 18,
   kModuleVideoRender = 19,
+  kModuleVideoCapture = 20,
+  kModuleRemoteBitrateEstimator = 21,
   kModuleVideoProcessing = 22,
   kModuleChatEngine = 257,
 };
@@ -52,6 +57,8 @@ class Trace {
   // One line; the message is cut so that the line has at most 254 characters.
   static void Add(uint32_t level, int module, int32_t id, const char* format, ...)
       __attribute__((format(printf, 4, 5)));
+  static void AddList(uint32_t level, int module, int32_t id, const char* format, va_list arguments)
+      __attribute__((format(printf, 4, 0)));
 
   // The trace exists while somebody holds a reference; without one every line is dropped.
   static TraceImpl* Acquire();

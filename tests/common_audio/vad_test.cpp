@@ -6,7 +6,7 @@
 #include <cmath>
 #include <vector>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 #include "common_audio/resampler/push_resampler.h"
 #include "common_audio/signal_processing/signal_processing.h"
 #include "tools/recorded_speech.h"

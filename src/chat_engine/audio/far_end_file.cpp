@@ -5,7 +5,7 @@
 #include <cmath>
 #include <utility>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 #include "modules/audio_processing/audio_processing.h"
 #include "system_wrappers/trace.h"
 

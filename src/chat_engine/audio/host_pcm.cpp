@@ -8,7 +8,7 @@
 
 #include "chat_engine/audio/output_mixer.h"
 #include "chat_engine/engine_parts.h"
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 
 namespace OrvanRTC {
 namespace {

@@ -6,7 +6,7 @@
 
 #include <type_traits>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 
 namespace OrvanRTC {
 namespace {

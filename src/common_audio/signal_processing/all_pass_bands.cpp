@@ -2,7 +2,7 @@
 // of three first-order all-pass sections.
 #include <array>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 #include "common_audio/signal_processing/signal_processing.h"
 
 namespace OrvanRTC {

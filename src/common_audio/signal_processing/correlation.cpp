@@ -1,5 +1,5 @@
 // Energy, correlation and linear prediction.
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 #include "common_audio/signal_processing/routine_table.h"
 #include "system_wrappers/check.h"
 

@@ -5,7 +5,7 @@
 #include <numbers>
 #include <utility>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 #include "common_audio/signal_processing/routine_table.h"
 
 namespace OrvanRTC {

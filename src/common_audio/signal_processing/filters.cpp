@@ -4,7 +4,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 #include "common_audio/signal_processing/routine_table.h"
 #include "system_wrappers/check.h"
 

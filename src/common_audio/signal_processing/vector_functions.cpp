@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <limits>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 #include "common_audio/signal_processing/routine_table.h"
 
 namespace OrvanRTC {

@@ -1,6 +1,7 @@
 // The sending side, 10 ms at a time: from the captured frame to the payloads that the host gets.
 #include <algorithm>
 
+#include "common/wrapping.h"
 #include "modules/audio_coding/audio_coding_module_impl.h"
 #include "system_wrappers/trace.h"
 

@@ -1,5 +1,5 @@
 // Takes direct current and rumble out of the capture, before any other component sees it.
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 #include "modules/audio_processing/audio_buffer.h"
 #include "modules/audio_processing/component_factories.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 #include "platform/system_state.h"
 
 namespace OrvanRTC {

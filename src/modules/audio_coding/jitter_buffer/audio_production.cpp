@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "common/wrapping.h"
 #include "modules/audio_coding/jitter_buffer/jitter_buffer_impl.h"
 #include "system_wrappers/log_message.h"
 #include "system_wrappers/trace.h"

@@ -6,7 +6,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 #include "common_audio/real_dft.h"
 #include "common_audio/ring_buffer.h"
 #include "common_audio/signal_processing/signal_processing.h"

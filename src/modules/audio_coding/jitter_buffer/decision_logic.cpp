@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/wrapping.h"
 #include "modules/audio_coding/jitter_buffer/buffer_level_filter.h"
 #include "modules/audio_coding/jitter_buffer/decoder_database.h"
 #include "modules/audio_coding/jitter_buffer/delay_manager.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/wrapping.h"
 #include "modules/audio_coding/codecs/audio_decoder.h"
 #include "modules/audio_coding/jitter_buffer/delay_peak_detector.h"
 #include "modules/common_records.h"

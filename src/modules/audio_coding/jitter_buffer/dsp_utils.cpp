@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 #include "common_audio/signal_processing/signal_processing.h"
 
 namespace OrvanRTC {

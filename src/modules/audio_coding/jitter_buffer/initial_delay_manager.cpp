@@ -1,5 +1,7 @@
 #include "modules/audio_coding/jitter_buffer/initial_delay_manager.h"
 
+#include "common/wrapping.h"
+
 #include <algorithm>
 
 namespace OrvanRTC {

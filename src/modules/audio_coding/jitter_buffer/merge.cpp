@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 #include "common_audio/signal_processing/signal_processing.h"
 #include "modules/audio_coding/jitter_buffer/dsp_utils.h"
 #include "modules/audio_coding/jitter_buffer/expand.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/wrapping.h"
 #include "modules/common_records.h"
 
 namespace OrvanRTC {

@@ -6,6 +6,7 @@
 #include <list>
 #include <memory>
 
+#include "common/wrapping.h"
 #include "modules/common_records.h"
 
 namespace OrvanRTC {

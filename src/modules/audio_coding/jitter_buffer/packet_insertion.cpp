@@ -2,6 +2,7 @@
 // duplicates and new streams depend on it.
 #include <utility>
 
+#include "common/wrapping.h"
 #include "modules/audio_coding/jitter_buffer/jitter_buffer_impl.h"
 #include "modules/audio_coding/jitter_buffer/payload_splitter.h"
 #include "system_wrappers/log_message.h"

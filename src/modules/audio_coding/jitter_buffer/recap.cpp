@@ -5,7 +5,8 @@
 #include <algorithm>
 #include <vector>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
+#include "common/wrapping.h"
 #include "modules/audio_coding/jitter_buffer/decoder_database.h"
 #include "modules/audio_coding/jitter_buffer/packet_buffer.h"
 #include "modules/audio_coding/jitter_buffer/payload_splitter.h"

@@ -4,7 +4,7 @@
 #include <memory>
 #include <new>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 #include "common_audio/ring_buffer.h"
 #include "modules/audio_processing/aec/aec_core.h"
 #include "modules/audio_processing/aec/aec_resampler.h"

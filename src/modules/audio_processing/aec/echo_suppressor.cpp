@@ -5,7 +5,7 @@
 #include <numbers>
 #include <numeric>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 #include "common_audio/signal_processing/signal_processing.h"
 
 namespace OrvanRTC {

@@ -4,7 +4,7 @@
 #include <array>
 #include <cmath>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 #include "common_audio/signal_processing/signal_processing.h"
 #include "modules/audio_processing/agc/analog_adaptation.h"
 

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <cstdlib>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 
 namespace OrvanRTC {
 namespace {

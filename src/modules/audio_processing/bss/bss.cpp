@@ -6,7 +6,7 @@
 #include <new>
 #include <numbers>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 #include "common_audio/vad/vad.h"
 #include "modules/audio_processing/bss/direction_finder.h"
 #include "modules/audio_processing/bss/separation.h"

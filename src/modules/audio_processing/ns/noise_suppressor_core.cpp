@@ -7,7 +7,7 @@
 #include <new>
 #include <numbers>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 #include "common_audio/signal_processing/signal_processing.h"
 #include "modules/audio_processing/ns/noise_tracker.h"
 #include "modules/audio_processing/ns/spectrum.h"

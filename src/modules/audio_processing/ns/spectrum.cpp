@@ -4,7 +4,7 @@
 #include <array>
 #include <cmath>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 
 namespace OrvanRTC {
 namespace {

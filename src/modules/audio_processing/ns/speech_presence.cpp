@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 
 namespace OrvanRTC {
 namespace {

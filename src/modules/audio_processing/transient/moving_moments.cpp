@@ -1,6 +1,6 @@
 #include "modules/audio_processing/transient/moving_moments.h"
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 
 namespace OrvanRTC {
 

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 
 namespace OrvanRTC {
 namespace {

@@ -8,7 +8,7 @@
 #include <random>
 #include <vector>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 #include "tools/recorded_speech.h"
 
 namespace OrvanRTC {

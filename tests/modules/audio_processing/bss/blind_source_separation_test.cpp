@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "../frames.h"
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 #include "modules/audio_processing/audio_buffer.h"
 #include "modules/audio_processing/bss/separation.h"
 #include "modules/audio_processing/component_factories.h"

@@ -7,7 +7,7 @@
 #include <random>
 
 #include "../frames.h"
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 #include "modules/audio_processing/audio_buffer.h"
 #include "modules/audio_processing/component_factories.h"
 

@@ -4,7 +4,7 @@
 #include <random>
 
 #include "../frames.h"
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 #include "common_audio/signal_processing/signal_processing.h"
 #include "modules/audio_processing/audio_buffer.h"
 #include "modules/audio_processing/component_factories.h"

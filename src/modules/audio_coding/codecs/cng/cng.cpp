@@ -6,7 +6,7 @@
 #include <cstdlib>
 #include <new>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 #include "common_audio/signal_processing/signal_processing.h"
 
 namespace OrvanRTC {

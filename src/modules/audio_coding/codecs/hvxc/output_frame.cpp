@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 #include "modules/audio_coding/codecs/hvxc/dsp_kernels.h"
 
 namespace OrvanRTC {

@@ -5,7 +5,7 @@
 
 #include <cstdint>
 
-#include "common_audio/numbers.h"
+#include "common/numbers.h"
 
 namespace OrvanRTC {
 

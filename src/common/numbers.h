@@ -1,7 +1,7 @@
 // What all fixed-point code shares: shifts by a variable count, saturation, and conversions from
 // floating point that are defined for every input.
-#ifndef COMMON_AUDIO_NUMBERS_H_
-#define COMMON_AUDIO_NUMBERS_H_
+#ifndef COMMON_NUMBERS_H_
+#define COMMON_NUMBERS_H_
 
 #include <cstdint>
 #include <limits>
@@ -60,4 +60,4 @@ constexpr int32_t FloatToInt32(double value) { return FloatTo<int32_t>(value); }
 
 }  // namespace OrvanRTC
 
-#endif  // COMMON_AUDIO_NUMBERS_H_
+#endif  // COMMON_NUMBERS_H_
