@@ -7,6 +7,8 @@
 #include <cstdint>
 #include <vector>
 
+#include "common_video/video_packet.h"
+
 namespace OrvanRTC {
 
 constexpr int kPayloadNameSize = 32;
@@ -61,10 +63,13 @@ struct RTPHeader {
   uint8_t videoRotation = 0;
 };
 
-// The header of one received audio payload.
+// The header of one received payload.
 struct ReceivedRtpHeader {
   RTPHeader header;
-  uint8_t num_channels = 1;
+  uint8_t num_channels = 1;  // audio only; what follows is video only
+  FrameType frame_type = kFrameEmpty;
+  RTPVideoHeader video;
+  int64_t arrival_time_ms = 0;  // video coding takes it for the frame's NTP time
 };
 
 }  // namespace OrvanRTC
