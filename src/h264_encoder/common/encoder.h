@@ -1,0 +1,176 @@
+// The encoder context: everything that one open encoder owns.
+#ifndef H264_ENCODER_COMMON_ENCODER_H_
+#define H264_ENCODER_COMMON_ENCODER_H_
+
+#include <cstdint>
+#include <type_traits>
+
+#include "h264_encoder/common/bitstream.h"
+#include "h264_encoder/common/frame.h"
+#include "h264_encoder/common/macroblock.h"
+#include "h264_encoder/common/param.h"
+#include "h264_encoder/common/parameter_sets.h"
+#include "h264_encoder/kernels/cabac.h"
+#include "h264_encoder/kernels/dct.h"
+#include "h264_encoder/kernels/deblock.h"
+#include "h264_encoder/kernels/mc.h"
+#include "h264_encoder/kernels/nal_escape.h"
+#include "h264_encoder/kernels/pixel.h"
+#include "h264_encoder/kernels/predict.h"
+#include "h264_encoder/kernels/quant.h"
+#include "h264_encoder/kernels/zigzag.h"
+
+namespace OrvanRTC {
+
+struct h264_ratecontrol_t;
+struct h264_lookahead_t;
+
+constexpr int COST_MAX = 1 << 28;
+
+// Lists of frames end with null.
+constexpr int H264_UNUSED_FRAMES = H264_REF_MAX + 8;
+
+// Noise-reduction categories.
+enum h264_nr_category : int32_t { NR_LUMA_4x4 = 0, NR_LUMA_8x8 = 1, NR_CHROMA_4x4 = 2 };
+
+struct h264_output_t {
+  int32_t i_nal;
+  int32_t i_nals_allocated;
+  h264_nal_t* nal;
+  int32_t i_bitstream;  // bytes at p_bitstream, the raw payloads
+  uint8_t* p_bitstream;
+  bs_t bs;
+};
+
+struct h264_frames_t {
+  h264_frame_t* current[4];                         // decided, waiting to be coded
+  h264_frame_t* unused[2][H264_UNUSED_FRAMES + 1];  // by b_fdec
+  h264_frame_t* reference[H264_REF_MAX + 2];        // long-term by index, then the oldest first
+  int32_t i_last_keyframe;                          // i_frame of it, as the next
+  int32_t i_last_idr;
+  int32_t i_input;  // number of the next input picture
+  int32_t i_max_ref0;
+  int32_t i_delay;
+  int64_t i_largest_pts;
+  int32_t b_have_lowres;
+};
+
+// Counters of the picture being coded.
+struct h264_frame_stat_t {
+  int32_t i_mv_bits;  // headers and vectors
+  int32_t i_tex_bits;
+  int32_t i_misc_bits;
+  int32_t i_mb_count[H264_MB_TYPES];
+  int32_t i_mb_partition[H264_MB_PARTITIONS];  // in 8x8 blocks
+  int32_t i_mb_count_8x8dct;
+  int32_t i_rows_again;  // rows coded a second time
+};
+
+// Totals over all pictures, by slice type.
+struct h264_stat_t {
+  int64_t i_frame_count[3];
+  int64_t i_frame_size[3];  // bytes
+  int64_t i_mb_count[3][H264_MB_TYPES];
+  int64_t i_mb_partition[3][H264_MB_PARTITIONS];
+  int64_t i_mb_count_8x8dct[3];
+  int64_t i_rows_again;
+  h264_frame_stat_t frame;
+};
+
+// Coefficients of the macroblock, in the order in which they are written.
+struct h264_coefficients_t {
+  alignas(64) int16_t luma16x16_dc[16];
+  alignas(64) int16_t chroma_dc[2][4];
+  alignas(64) int16_t luma8x8[4][64];
+  alignas(64) int16_t luma4x4[48][16];  // 0..15 luma, 16..19 U, 32..35 V
+};
+
+struct h264_t {
+  h264_param_t param;
+
+  h264_output_t out;
+  uint8_t* nal_buffer;  // the units as they are sent
+  int32_t nal_buffer_size;
+
+  int32_t i_frame;  // number of the picture being coded, -1 after open
+  int32_t i_caller_counter;
+  int32_t i_frame_num;
+  int32_t i_nal_type;
+  int32_t i_nal_ref_idc;
+  int32_t i_idr_pic_id;
+  int64_t i_disp_fields;
+  int32_t i_disp_fields_last_frame;
+  int64_t i_prev_duration;  // fields, as the next two
+  int64_t i_coded_fields;
+  int64_t i_cpb_delay;
+
+  // By h264_cqm_list and QP. Lists may share a table.
+  const uint16_t (*quant4_mf[4])[16];
+  const uint16_t (*quant4_bias[4])[16];
+  const int32_t (*dequant4_mf[4])[16];
+  const uint16_t (*quant8_mf[4])[64];
+  const uint16_t (*quant8_bias[4])[64];
+  const int32_t (*dequant8_mf[4])[64];
+  uint16_t (*nr_offset_emergency)[3][64];  // by QP - 52
+  void* quant_tables;                      // the block that holds all of them
+  uint8_t chroma_qp_table[QP_MAX_SPEC + 1];
+
+  h264_slice_header_t sh;
+  h264_sps_t sps;
+  h264_pps_t pps;
+  h264_cabac_t cabac;
+
+  h264_frames_t frames;
+  int32_t i_max_lt_idx;  // -1: no long-term index allowed
+
+  h264_frame_t* fenc;
+  h264_frame_t* fdec;
+  int32_t i_ref[2];
+  h264_frame_t* fref[2][H264_REF_MAX + 3];
+  h264_frame_t* fref_nearest[2];
+
+  h264_coefficients_t dct;
+  h264_mb_t mb;
+  // Rows of unfiltered samples, by row parity: luma, and 8 U then 8 V for each macroblock. Both may
+  // be read 16 in front.
+  uint8_t* intra_border_backup[2][2];
+  h264_deblock_strength_t* deblock_strength[2];  // by row parity, one for each macroblock
+  uint8_t* scratch_buffer;
+  uint8_t* scratch_buffer2;
+
+  h264_ratecontrol_t* rc;
+  h264_lookahead_t* lookahead;
+  h264_stat_t stat;
+
+  // Noise reduction: sets in use, then the adaptive one and that of QPs above 51.
+  const uint16_t (*nr_offset)[64];
+  uint32_t (*nr_residual_sum)[64];
+  uint32_t* nr_count;
+  alignas(64) uint16_t nr_offset_denoise[3][64];
+  alignas(64) uint32_t nr_residual_sum_buf[2][3][64];
+  uint32_t nr_count_buf[2][3];
+
+  h264_predict_t predict_16x16[7];
+  h264_predict_t predict_8x8c[7];
+  h264_predict_8x8_t predict_8x8[12];
+  h264_predict_t predict_4x4[12];
+  h264_predict_8x8_filter_t predict_8x8_filter;
+  h264_pixel_function_t pixf;
+  h264_mc_functions_t mc;
+  h264_dct_function_t dctf;
+  h264_zigzag_function_t zigzagf;
+  h264_quant_function_t quantf;
+  h264_deblock_function_t loopf;
+  h264_nal_escape_t nal_escape;
+
+  int32_t b_skip_enabled;
+  int32_t i_skip_max;
+  int32_t i_skip_run;
+  int32_t b_skip_request;
+};
+// h264_encoder_open fills a fresh block with zeros.
+static_assert(std::is_trivially_default_constructible_v<h264_t>);
+
+}  // namespace OrvanRTC
+
+#endif  // H264_ENCODER_COMMON_ENCODER_H_

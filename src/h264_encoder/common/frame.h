@@ -1,0 +1,149 @@
+// Pictures: the caller's, and the encoder's frames with their planes, vectors and costs.
+#ifndef H264_ENCODER_COMMON_FRAME_H_
+#define H264_ENCODER_COMMON_FRAME_H_
+
+#include <cstdint>
+
+#include "h264_encoder/common/param.h"
+#include "h264_encoder/kernels/mc.h"
+
+namespace OrvanRTC {
+
+// Border around each plane, in samples and rows; interleaved chroma has half the rows.
+constexpr int PADH = 32;
+constexpr int PADV = 32;
+
+constexpr int H264_BFRAME_MAX = 16;
+constexpr int H264_DISTANCES = H264_BFRAME_MAX + 2;
+
+struct h264_image_t {
+  int32_t i_csp;
+  int32_t i_plane;
+  int32_t i_stride[4];  // bytes
+  uint8_t* plane[4];    // An input picture is only read.
+};
+
+struct h264_sei_payload_t {
+  int32_t payload_size;
+  int32_t payload_type;
+  uint8_t* payload;
+};
+
+struct h264_sei_t {
+  int32_t num_payloads;
+  h264_sei_payload_t* payloads;
+  // Releases each payload's bytes, then the array; null leaves them to the caller.
+  void (*sei_free)(void* memory);
+};
+
+// What the caller hands in, and what comes out beside the stream.
+struct h264_picture_t {
+  int32_t i_type;
+  int32_t i_qpplus1;  // 0: rate control decides
+  int32_t i_pic_struct;
+  int32_t b_keyframe;  // output only
+  int64_t i_pts;
+  int64_t i_dts;
+  h264_image_t img;  // Output: the reconstruction, valid until the next picture.
+  h264_sei_t extra_sei;
+  void* opaque;
+};
+
+struct h264_frame_t {
+  uint8_t* base;  // The one block that holds all planes and tables of this frame.
+
+  int32_t i_poc;
+  int32_t i_type;
+  int32_t i_forced_type;
+  int32_t i_qpplus1;
+  int64_t i_pts;
+  int64_t i_dts;
+  int64_t i_reordered_pts;
+  int64_t i_duration;  // fields, as the next three
+  int64_t i_cpb_duration;
+  int64_t i_cpb_delay;
+  int64_t i_dpb_output_delay;
+  float f_duration;  // seconds
+  int32_t i_frame;   // number of the input picture; acknowledgements name it
+  int32_t i_coded;
+  int64_t i_field_cnt;
+  int32_t i_frame_num;
+  int32_t b_kept_as_ref;
+  int32_t i_pic_struct;
+  int32_t b_keyframe;
+  uint8_t b_fdec;  // 1: a reconstruction, 0: an input picture
+  uint8_t i_bframes;
+  float f_qp_avg_rc;
+  float f_qp_avg_aq;
+  float f_crf_avg;
+
+  // Plane 0 is luma, plane 1 holds U and V in turn; sizes are those of whole macroblocks.
+  int32_t i_plane;
+  int32_t i_stride[2];
+  int32_t i_width[2];  // of plane 1: in pairs
+  int32_t i_lines[2];
+  int32_t i_stride_lowres;
+  int32_t i_width_lowres;
+  int32_t i_lines_lowres;
+  uint8_t* plane[2];
+  uint8_t* filtered[4];  // Luma: full, horizontal, vertical and centre half samples.
+  uint8_t* lowres[4];    // Half resolution, with the same four.
+  uint8_t* buffer_lowres;
+
+  h264_weight_t weight[H264_REF_MAX][3];  // by reference and plane (Y, U, V)
+  uint8_t* weighted[H264_REF_MAX];        // luma of each reference as motion search sees it
+  int32_t i_lines_weighted;
+
+  // By macroblock, of a reconstruction; list 1 is null.
+  int8_t* mb_type;
+  uint8_t* mb_partition;
+  int16_t (*mv[2])[2];    // 16 for each macroblock, rows of the whole picture
+  int16_t (*mv16x16)[2];  // entry -1 is zero
+  int8_t* ref[2];         // 4 for each macroblock
+  int32_t i_ref[2];       // how many references it had
+  int32_t ref_poc[2][H264_REF_MAX];
+  int16_t inv_ref_poc;  // 256 / distance to its first reference
+
+  // Half-resolution analysis of an input picture, by distance to its references: 0 for none, 1 for
+  // the picture before. Only what the number of B pictures needs is allocated.
+  int16_t (*lowres_mvs[2][H264_BFRAME_MAX + 1])[2];  // first x 0x7FFF: not searched yet
+  int32_t* lowres_mv_costs[2][H264_BFRAME_MAX + 1];
+  uint16_t* lowres_costs[H264_DISTANCES][H264_DISTANCES];  // 14 bits of cost, 2 of lists used
+  int32_t i_cost_est[H264_DISTANCES][H264_DISTANCES];      // -1: not computed, as the next two
+  int32_t i_cost_est_aq[H264_DISTANCES][H264_DISTANCES];
+  int32_t* i_row_satds[H264_DISTANCES][H264_DISTANCES];
+  int32_t i_intra_mbs[H264_DISTANCES];
+  int32_t i_satd;
+  int32_t* i_row_satd;
+  int32_t* i_row_bits;
+  float* f_row_qp;
+  float* f_row_qscale;
+  float* f_qp_offset;  // by macroblock, as the next
+  float* f_qp_offset_aq;
+  uint16_t* i_inv_qscale_factor;  // 8.8
+  int32_t b_intra_calculated;
+  uint16_t* i_intra_cost;  // lowres_costs[0][0]
+  uint32_t i_pixel_sum[3];
+  uint64_t i_pixel_ssd[3];
+
+  int32_t i_lines_completed;
+  int32_t i_reference_count;  // holders; at 0 the frame goes back to its pool
+
+  int32_t b_corrupt;  // never a reference
+  h264_sei_t extra_sei;
+  void* opaque;
+  int32_t b_acknowledged;  // the status that the far end reported
+  int32_t b_long_term;
+  int32_t i_long_term_idx;
+  int32_t i_lt_max_count;  // the bound of long-term indices that it signalled, -1 for none
+  int32_t b_skip_frame;    // every macroblock is skipped
+};
+
+struct h264_sync_frame_list_t {
+  h264_frame_t* list[4];  // null-terminated
+  int32_t i_size;
+};
+
+}  // namespace OrvanRTC
+
+#endif  // H264_ENCODER_COMMON_FRAME_H_
