@@ -327,7 +327,7 @@ void ChEBaseImpl::UpdatePlayoutTimestamp() {
   playout_delay_ms_ = delay_ms;
 }
 
-int32_t ChEBaseImpl::SendPacket(int32_t channel, const void* data, int32_t length) {
+int32_t ChEBaseImpl::SendPacket(int32_t channel, void* data, int32_t length) {
   if (!external_transport_.IsSet()) {
     Note(kTraceError, "SendPacket() failed to send RTP packet due to invalid transport object");
     return -1;

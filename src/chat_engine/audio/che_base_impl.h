@@ -95,7 +95,7 @@ class ChEBaseImpl : public ChESharedData,
   // The timestamp of what is heard now, from the sending module's books.
   void UpdatePlayoutTimestamp();
   // Packets for the external transport.
-  int32_t SendPacket(int32_t channel, const void* data, int32_t length);
+  int32_t SendPacket(int32_t channel, void* data, int32_t length);
   int32_t SendRTCPPacket(int32_t channel, const void* data, int32_t length);
 
   // AudioTransport, on the device threads.

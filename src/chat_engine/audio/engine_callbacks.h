@@ -7,6 +7,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "modules/rtp_rtcp/transport.h"
+
 namespace OrvanRTC {
 
 class AudioEngineObserver {
@@ -53,16 +55,6 @@ class ChETransport {
   virtual int32_t SendPacket(const uint8_t* data, uint32_t length, uint8_t payload_type,
                              int32_t frame_kind, uint32_t timestamp) = 0;
   virtual ~ChETransport() = default;
-};
-
-// The outgoing RTP and RTCP path, on which the audio engine itself sends nothing.
-class Transport {
- public:
-  virtual int32_t SendPacket(int32_t channel, const void* data, int32_t length, int32_t frame_type,
-                             int32_t frame_number, int32_t packet_count, int32_t packet_index,
-                             int32_t stream) = 0;
-  virtual int32_t SendRTCPPacket(int32_t channel, const void* data, int32_t length) = 0;
-  virtual ~Transport() = default;
 };
 
 }  // namespace OrvanRTC
