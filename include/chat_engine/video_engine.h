@@ -7,7 +7,8 @@
 
 namespace OrvanRTC {
 
-// One packet with what the network layer may want to know of it.
+// One packet with what the network layer may want to know of it. It travels with the packet: the
+// receiving engine needs every field but the last two.
 struct VideoPacketInfo {
   const uint8_t* data;  // valid during the call
   uint16_t length;
@@ -20,6 +21,16 @@ struct VideoPacketInfo {
   int32_t flags;       // 1 single stream, 4 encoded by hardware
   int32_t version;     // 1
 };
+static_assert(sizeof(VideoPacketInfo) == 40);
+static_assert(offsetof(VideoPacketInfo, length) == 8);
+static_assert(offsetof(VideoPacketInfo, frame_number) == 12);
+static_assert(offsetof(VideoPacketInfo, packet_count) == 16);
+static_assert(offsetof(VideoPacketInfo, packet_index) == 17);
+static_assert(offsetof(VideoPacketInfo, codec) == 20);
+static_assert(offsetof(VideoPacketInfo, frame_kind) == 24);
+static_assert(offsetof(VideoPacketInfo, stream) == 28);
+static_assert(offsetof(VideoPacketInfo, flags) == 32);
+static_assert(offsetof(VideoPacketInfo, version) == 36);
 
 struct VideoSendStreamStats {
   int32_t width;
@@ -73,19 +84,24 @@ struct VideoReceiverStats {
 };
 static_assert(sizeof(VideoReceiverStats) == 16 * 4);
 
+// How packets and messages leave, and what the host hears of the pictures. The engine calls it from
+// its own threads, several at once. In the first two operations the host only queues: what it does
+// there holds up the encoder or a user's decoder.
 class HostVideoTransport {
  public:
-  virtual int32_t SendVideoPacket(const VideoPacketInfo* packet) = 0;
+  virtual int32_t SendVideoPacket(const VideoPacketInfo* packet) = 0;  // 0
+  // For the user with this id alone. Answers the bytes taken.
   virtual int32_t SendVideoMessage(uint32_t uid, const uint8_t* data, uint32_t length) = 0;
-  virtual void OnRemoteFirstFrameRendered(int32_t reserved, uint32_t uid, int32_t width,
-                                          int32_t height) = 0;
-  virtual void OnLocalFirstFrameRendered(int32_t width, int32_t height) = 0;
-  virtual void OnFirstFrameDecoded(uint32_t uid, int32_t width, int32_t height) = 0;
-  virtual void OnRemoteVideoIdle(uint32_t uid, int32_t idle_ms) = 0;
-  virtual void OnStatistics(const VideoSendStats* sent, const VideoReceiverStats* received,
-                            int32_t count) = 0;
-  virtual void OnStreamSwitched(uint32_t uid, int32_t stream) = 0;
-  virtual void OnLoadState(int32_t state) = 0;
+  virtual void OnRemoteFirstFrameRendered(int32_t /*reserved*/, uint32_t /*uid*/, int32_t /*width*/,
+                                          int32_t /*height*/) {}
+  virtual void OnLocalFirstFrameRendered(int32_t /*width*/, int32_t /*height*/) {}
+  virtual void OnFirstFrameDecoded(uint32_t /*uid*/, int32_t /*width*/, int32_t /*height*/) {}
+  virtual void OnRemoteVideoIdle(uint32_t /*uid*/, int32_t /*idle_ms*/) {}
+  virtual void OnStatistics(const VideoSendStats* /*sent*/, const VideoReceiverStats* /*received*/,
+                            int32_t /*count*/) {}
+  virtual void OnStreamSwitched(uint32_t /*uid*/, int32_t /*stream*/) {}
+  // 0 when the receivers can take at most 80 kbit/s for half a second, 1 when more again.
+  virtual void OnLoadState(int32_t /*state*/) {}
 
  protected:
   ~HostVideoTransport() = default;
@@ -103,44 +119,65 @@ struct VideoFrameInfo {
   uint8_t* v;
   int32_t rotation;  // degrees
 };
+static_assert(sizeof(VideoFrameInfo) == 56);
+static_assert(offsetof(VideoFrameInfo, y) == 24);
+static_assert(offsetof(VideoFrameInfo, u) == 32);
+static_assert(offsetof(VideoFrameInfo, v) == 40);
+static_assert(offsetof(VideoFrameInfo, rotation) == 48);
 
-// Sees every frame; false drops it. One for the process (registerVideoFrameObserver).
+// Sees every frame; false drops it. One for the process (registerVideoFrameObserver). Remote users
+// are decoded side by side, so their calls may come on several threads at once.
 class VideoFrameObserver {
  public:
-  virtual bool OnCaptureVideoFrame(VideoFrameInfo* frame) = 0;
-  virtual bool OnRenderVideoFrame(uint32_t uid, VideoFrameInfo* frame) = 0;
+  virtual bool OnCaptureVideoFrame(VideoFrameInfo* /*frame*/) { return true; }
+  virtual bool OnRenderVideoFrame(uint32_t /*uid*/, VideoFrameInfo* /*frame*/) { return true; }
 
  protected:
   ~VideoFrameObserver() = default;
 };
 
 // A camera of the host's own. The engine writes `push` and `context` when it is registered; the
-// host then pushes NV21 pictures of width x height.
+// host then pushes NV21 pictures of width x height, each side at most 16383: the rows of Y without
+// gaps, then those of V and U in turn, (width + 1) / 2 pairs in each of (height + 1) / 2 rows. The
+// time is CLOCK_MONOTONIC in ms. Pushing needs no startCapture.
 struct ExternalVideoSource {
   void* host_data;
   void (*push)(void* context, const uint8_t* picture, int32_t width, int32_t height,
                int32_t rotation, int64_t render_time_ms);
   void* context;
 };
+static_assert(sizeof(ExternalVideoSource) == 3 * sizeof(void*));
 
 using VideoPreProcessorCallback = void (*)(void* context, uint8_t* y, uint8_t* u, uint8_t* v,
                                            int32_t y_stride, int32_t u_stride, int32_t v_stride,
                                            int32_t width, int32_t height);
 
 class VideoRenderFactory;  // makes the host's own renderers
-struct CaptureCapability;  // size, frame rate and format wanted from a camera
 
+// What a camera shall deliver; it counts when width, height and frame rate are all given.
+struct CaptureRequest {
+  int32_t width = 0;
+  int32_t height = 0;
+  int32_t max_frame_rate = 0;
+  int32_t raw_type = 0;
+  int32_t reserved[2] = {99, 0};
+  bool interlaced = false;
+};
+
+// The transport takes packets and messages out of the engine; the host hands in what it receives.
 class VideoEngine {
  public:
   virtual ~VideoEngine() = default;
   virtual int32_t init() = 0;
   virtual int32_t terminate() = 0;
+  // Both: negative when it was refused, else 0 or 1. From any thread, several at once.
   virtual int32_t receiveNetPacket(uint32_t uid, const VideoPacketInfo* packet) = 0;
   virtual int32_t receiveNetMessage(uint32_t uid, const uint8_t* data, uint32_t length) = 0;
   virtual int32_t setHostVideoTransport(HostVideoTransport* transport) = 0;
   virtual int32_t clearHostVideoTransport() = 0;
+  // Every two seconds or so: notices users that fell silent and reports statistics.
   virtual int32_t checkRemoteUsers() = 0;
-  virtual int32_t startCapture(const CaptureCapability* wanted) = 0;
+  virtual int32_t startCapture(const CaptureRequest* wanted) = 0;
   virtual int32_t stopCapture() = 0;
   virtual bool isCapturing() = 0;
   virtual int32_t setVideoRotation(int32_t video, int32_t device) = 0;  // no effect
@@ -153,6 +190,8 @@ class VideoEngine {
   virtual int32_t getCodecInfo(int32_t index, char* text, int32_t size) = 0;
   virtual int32_t numOfCodecSizes() = 0;
   virtual int32_t getCodecSizeInfo(int32_t index, char* text, int32_t size) = 0;
+  // 0 VP8, 1 H.264; 6 and 7 the same in the engine's own packets, the default. Changes the mode in
+  // mid-call, in which all remote users begin anew.
   virtual int32_t setCodec(int32_t index) = 0;
   virtual int32_t setCodec(int32_t index, int32_t width, int32_t height) = 0;
   virtual int32_t setCodecResolution(int32_t width, int32_t height) = 0;

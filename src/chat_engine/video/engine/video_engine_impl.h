@@ -1,0 +1,323 @@
+// The object behind a host's video calls. Its operations lie in the folders beside this one:
+// engine/ life, sending and codec settings, receiving/ and users/ the remote users, host/ the rest.
+#ifndef CHAT_ENGINE_VIDEO_ENGINE_VIDEO_ENGINE_IMPL_H_
+#define CHAT_ENGINE_VIDEO_ENGINE_VIDEO_ENGINE_IMPL_H_
+
+#include <chat_engine/audio_facade.h>
+#include <chat_engine/video_engine.h>
+
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "chat_engine/host_object.h"
+#include "chat_engine/video/engine/frame_provider.h"
+#include "chat_engine/video/engine/video_packer.h"
+#include "chat_engine/video/receiving/video_unpacker.h"
+#include "chat_engine/video/users/participant_manager.h"
+#include "chat_engine/video/users/sync_module.h"
+#include "chat_engine/video_engine_control.h"
+#include "modules/bitrate_controller/bitrate_controller.h"
+#include "modules/remote_bitrate_estimator/remote_bitrate_estimator.h"
+#include "modules/rtp_rtcp/rtp_rtcp.h"
+#include "modules/video_capture/monitor/video_device_monitor.h"
+#include "modules/video_coding/video_coding_module.h"
+#include "modules/video_processing/video_processing.h"
+#include "system_wrappers/process_thread.h"
+#include "system_wrappers/tracer.h"
+
+namespace OrvanRTC {
+
+// Keeps the newest estimate of the receiving side's rate. Nobody is told of it: this engine sends
+// no RTCP.
+class ReceiveRateObserver final : public RemoteBitrateObserver {
+ public:
+  void OnReceiveBitrateChanged(const std::vector<uint32_t>& ssrcs, uint32_t bitrate_bps) override;
+  uint32_t newest_bps() const { return newest_bps_; }
+
+ private:
+  std::atomic<uint32_t> newest_bps_{0};
+};
+
+// What has left in one stream; written by the sending threads.
+struct SentStream {
+  std::atomic<int32_t> width{640};
+  std::atomic<int32_t> height{360};
+  std::atomic<int32_t> last_frame_number{0};
+  std::atomic<int32_t> bytes{0};
+  std::atomic<int32_t> frames{0};  // of the second stream only; the encoder counts the main one's
+  std::atomic<int32_t> packets{0};
+};
+
+constexpr int32_t kVideoEngineId = 0;  // there is one engine with video in a process
+
+// Any thread may call any operation. No lock is held while the host or a module is called; members
+// that several threads use are atomics, host objects or belong to a lock named beside them.
+class VideoEngineImpl final : public VideoEngineControl,
+                              public VCMPacketizationCallback,
+                              public VCMSendStatisticsCallback,
+                              public VCMQMSettingsCallback,
+                              public VCMReceiveCallback,
+                              public VCMFrameTypeCallback,
+                              public VCMReceiveStatisticsCallback,
+                              public VCMDecoderTimingCallback,
+                              public CodecObserver,
+                              public ViEPacketSink,
+                              public ViEPayloadCallback,
+                              public ViEBackChannelObserver,
+                              public ViESyncCallback,
+                              public VideoDeviceChangeCallback {
+ public:
+  // The event handler may be null. A counted audio interface is released at the engine's end; it
+  // may be null, too.
+  VideoEngineImpl(HostEventHandler* event_handler, ChEVideoSync* audio_sync);
+  ~VideoEngineImpl() override;
+
+  // --- engine/: life ---
+  int32_t init() override;
+  int32_t terminate() override;
+
+  // --- engine/: sending ---
+  // One picture of the local source; its planes may be taken. Not before init nor after terminate.
+  void DeliverFrame(I420VideoFrame& frame, std::span<const uint32_t> csrcs);
+  // What the host's observer says to a captured picture; false: do not send it.
+  bool OnCapturedFrame(I420VideoFrame& frame);
+  int32_t SendData(FrameType frame_type, uint8_t payload_type, uint32_t timestamp,
+                   int64_t capture_time_ms, std::span<const uint8_t> payload,
+                   const FragmentationHeader* fragmentation, const RTPVideoHeader* video_header,
+                   int32_t frame_number, int32_t stream) override;
+  int32_t SendStatistics(uint32_t, uint32_t) override { return 0; }
+  int32_t SendPacket(std::span<uint8_t> packet, int32_t frame_type, int32_t frame_number,
+                     int32_t packet_count, int32_t packet_index, int32_t stream) override;
+  int32_t SendMessage(uint32_t uid, std::span<const uint8_t> message) override;
+
+  // --- engine/: codec settings ---
+  int32_t setCodec(int32_t index) override;
+  int32_t setCodec(int32_t index, int32_t width, int32_t height) override;
+  int32_t setCodecResolution(int32_t width, int32_t height) override;
+  int32_t setCodecRates(int32_t bit_rate, int32_t frame_rate) override;
+  int32_t setMaxVideoBitrate(int32_t bits_per_second) override;
+  int32_t setRemoteLowStreamRequest(uint32_t uid, int32_t value) override;
+  int32_t SetVideoQMSettings(uint32_t frame_rate, uint16_t width, uint16_t height) override;
+  int32_t onRequestVideoFrameResize(int32_t width, int32_t height) override;
+  void OnSendBitrate(int32_t kbps) override;
+  void OnTestInputRestart() override;
+
+  // --- receiving/ and users/ ---
+  int32_t receiveNetPacket(uint32_t uid, const VideoPacketInfo* packet) override;
+  int32_t receiveNetMessage(uint32_t uid, const uint8_t* data, uint32_t length) override;
+  int32_t checkRemoteUsers() override;
+  int32_t requestRemoteKeyFrame(uint32_t uid) override;
+  int32_t setVideoDelay(uint32_t uid, int32_t delay_ms) override;
+  int32_t stopRemoteVideo(uint32_t uid) override;
+  int32_t OnReceivePayload(uint32_t uid, std::span<const uint8_t> payload,
+                           const ReceivedRtpHeader& header, int32_t flags) override;
+  void OnBackChannelCreated(uint32_t uid, const std::shared_ptr<BcManager>& manager) override;
+  void OnBackChannelManager(uint32_t uid, const std::shared_ptr<BcManager>& manager) override;
+  int32_t FrameToRender(uint32_t uid, I420VideoFrame& frame) override;
+  int32_t OnReferenceFrameDecoded(uint64_t) override { return 0; }
+  int32_t RequestKeyFrame(uint32_t uid) override;
+  int32_t SliceLossIndicationRequest(uint64_t) override { return 0; }
+  int32_t ReceiveStatistics(uint32_t, uint32_t) override { return 0; }
+  void OnDecoderTiming(int32_t, int32_t, int32_t, int32_t, int32_t, int32_t, int32_t) override {}
+  void OnFrameDecoded(uint32_t uid, bool succeeded, int32_t decode_ms) override;
+  int32_t GetVideoDelay(uint32_t uid) override;
+  int32_t SetVideoDelay(uint32_t uid, int32_t delay_ms) override;
+  std::vector<uint32_t> ListUsers() override;
+
+  // --- host/ ---
+  int32_t setHostVideoTransport(HostVideoTransport* transport) override;
+  int32_t clearHostVideoTransport() override;
+  int32_t numOfCodecs() override;
+  int32_t getCodecInfo(int32_t index, char* text, int32_t size) override;
+  int32_t numOfCodecSizes() override;
+  int32_t getCodecSizeInfo(int32_t index, char* text, int32_t size) override;
+  int32_t getSendTargetBitRate() override;
+  int32_t RequestEncodeKeyFrame() override;
+  int32_t setChannelProfileType(int32_t type) override;
+  int32_t setSendFecLevel(int32_t level) override;
+  int32_t incomingSendSidePacket(const uint8_t* payload, uint32_t length,
+                                 const void* header) override;
+  void setPreferCaptureSize(bool prefer) override { prefer_capture_size_ = prefer; }
+  void setQoSLogPeriod(int32_t seconds) override;
+  void startVideoFile(const char* path) override;
+  void stopVideoFile() override;
+  int32_t setVideoRotation(int32_t, int32_t) override { return 0; }
+  bool isCapturing() override { return capturing_; }
+  bool isRemoteRendering() override { return remote_rendering_; }
+  bool isLocalRendering() override { return local_rendering_; }
+  int32_t enableLocalVideoSend(bool enable) override;
+  int32_t EnableLocalViewMirror(bool enable) override;
+  int32_t EnableAutoVideoResize(bool enable) override;
+  int32_t enableAvSync(bool enable) override;
+  int32_t setFecMode(int32_t mode, int32_t interval_ms) override;
+  int32_t setCaptureRotation(int32_t degrees) override;
+  int32_t setLayoutType(int32_t type) override;
+  int32_t setDefaultLiveVideoDelay(int32_t delay_ms) override;
+  int32_t getCameraParameter(const char* name, std::string* value) override;
+  int32_t setCameraParameter(const char* name, const char* value) override;
+  void OnVideoDeviceChange(const char* device_unique_id_utf8, int32_t state) override;
+
+  // --- host/absent_operations.cpp: sources, views and statistics, which do not stand yet ---
+  int32_t startCapture(const CaptureRequest* wanted) override;
+  int32_t stopCapture() override;
+  int32_t startRemoteRender(uint32_t uid) override;
+  int32_t stopRemoteRender() override;
+  int32_t stopRemoteRenderWithUid(uint32_t uid) override;
+  int32_t restartLocalRender() override;
+  int32_t stopLocalRender() override;
+  int32_t getCaptureDeviceCount() override;
+  int32_t getCaptureDeviceName(int32_t index, char* name, int32_t name_size, char* id,
+                               int32_t id_size) override;
+  int32_t setCaptureDeviceById(const char* id) override;
+  int32_t setCaptureDevice(int32_t index) override;
+  int32_t setRenderMode(uint32_t uid, int32_t mode) override;
+  int32_t setViewOrientation(uint32_t uid, int32_t orientation) override;
+  void reportStatistics() override;
+  int32_t EnableLocalVideoCapture(bool enable) override;
+  int32_t enableLocalVideoRender(bool enable) override;
+  int32_t EnableRemoteVideo(uint32_t uid, bool enable) override;
+  int32_t setRemoteVideoStream(uint32_t uid, int32_t stream) override;
+  int32_t SwitchViewByUid(uint32_t uid1, uint32_t uid2) override;
+  int32_t setRenderRotation(int32_t degrees) override;
+  int32_t setScreenCaptureWindow(int32_t window) override;
+  int32_t startScreenCapture(bool is_window) override;
+  int32_t stopScreenCapture() override;
+  int32_t setLargeGroupVideoMode(bool enable) override;
+  const char* getUserVideoStatus(uint32_t uid) override;
+  const char* getStatusText() override;
+  const char* getCurrentCameraId() override;
+
+ private:
+  // Remote pictures on their way to the views; the target is the uid.
+  class RemoteFrames final : public ViEFrameProviderBase {
+   public:
+    using ViEFrameProviderBase::ViEFrameProviderBase;
+
+   private:
+    void ObserversChanged() override {}
+  };
+
+  // --- engine/ ---
+  bool StartModules();
+  bool RegisterFirstCodec();
+  int32_t SwitchCodecMode(bool custom, int32_t index);
+  int32_t SendOrientation();  // in quarter turns
+  int32_t SendCodecSize(int32_t* width, int32_t* height);
+  void PostEvent(int32_t code);
+  // Traces and answers false.
+  bool CheckInit(const char* operation) const;
+
+  // --- receiving/ and users/ ---
+  // Tells all decode threads first, then waits, and removes the users everywhere.
+  void RemoveUsers(const std::vector<uint32_t>& uids);
+  std::shared_ptr<VideoCodingModule> GetCodingModule(uint32_t uid, bool create, int32_t stream_type,
+                                                     int32_t codec_class);
+  std::shared_ptr<VideoCodingModule> CreateDecoding(uint32_t uid, int32_t codec_class);
+  int32_t ReceivePacket(uint32_t uid, const VideoPacketInfo& packet);
+  void UpdateRenderRotation(uint32_t uid, int32_t orientation);
+  void RequestPeriodicKeyFrames(int64_t now_ms);
+
+  // --- views, in absent_operations.cpp so far ---
+  bool doesRendererExists(uint32_t uid);
+  void SetStreamRotation(uint32_t uid, int32_t rotation);
+  int32_t SetStreamDelay(uint32_t uid, int32_t delay_ms);  // -1 without a stream
+  int32_t GetStreamDelay(uint32_t uid);                    // 0 without a stream
+
+  const Tracer trace_{kModuleVideoEngine, kVideoEngineId};
+  const int32_t engine_id_ = kVideoEngineId;
+  const int32_t cores_;
+
+  // Host objects.
+  HostObject<HostEventHandler> event_handler_;
+  HostObject<HostVideoTransport> transport_;
+  // Set while packets are accepted. Whoever receives or decodes enters through it, so that taking
+  // it away waits for them.
+  HostObject<VideoEngineImpl> receiving_;
+  // The same for local pictures.
+  HostObject<VideoEngineImpl> sending_;
+
+  ChEVideoSync* const audio_sync_;
+
+  // Modules, in the order in which they are made. The members of the second group are set by init.
+  const std::shared_ptr<VideoCodingModule> sending_module_;
+  const std::unique_ptr<VideoProcessingModule, void (*)(VideoProcessingModule*)> processing_;
+  const std::unique_ptr<ProcessThread, void (*)(ProcessThread*)> process_thread_;
+  std::unique_ptr<ViEPacker> packer_;
+  std::shared_ptr<ViEUnpacker> unpacker_;
+  ViESyncModule sync_;
+  RemoteFrames remote_frames_;
+  std::unique_ptr<VideoDeviceMonitor> device_monitor_;
+
+  std::unique_ptr<BitrateController> bitrate_controller_;
+  ReceiveRateObserver receive_rate_observer_;
+  std::unique_ptr<RemoteBitrateEstimator> receive_rate_estimator_;
+  std::unique_ptr<RtpRtcp> rtp_rtcp_;
+
+  // Life.
+  std::atomic<bool> inited_{false};
+  bool terminated_ = false;  // of the thread that starts and ends the engine
+  std::atomic<bool> switching_mode_{false};
+
+  // Codec settings.
+  std::atomic<int32_t> codec_index_{-1};  // 0 VP8, 1 H.264
+  std::atomic<bool> hardware_encoder_{false};
+  std::atomic<int32_t> target_width_{640};
+  std::atomic<int32_t> target_height_{360};
+  std::atomic<int32_t> capture_frame_rate_{15};
+  std::atomic<int32_t> target_frame_rate_{15};
+  std::atomic<int32_t> max_bitrate_supported_{0};  // bit/s, 0: no limit, like the next one
+  std::atomic<int32_t> max_bitrate_{0};
+  std::atomic<int32_t> channel_profile_type_{0};
+  std::atomic<int32_t> fec_mode_{0};
+  std::atomic<bool> single_stream_{true};
+  std::atomic<bool> auto_resize_{true};
+  std::atomic<bool> large_group_{false};
+
+  // Sending.
+  std::atomic<bool> local_send_{true};
+  SentStream sent_streams_[2];  // the main one, then the one of low rate
+  std::atomic<int32_t> delivered_frames_{0};
+  std::atomic<int32_t> current_width_{640};  // of the last picture given to the encoder
+  std::atomic<int32_t> current_height_{360};
+  std::atomic<int32_t> capture_device_index_{0};  // 0.. cameras, 1024 engine-fed, 2048, 2049 screen
+  std::atomic<int32_t> orientation_base_{90};     // degrees, of the camera
+  std::atomic<int32_t> capture_rotation_{0};      // degrees
+  std::atomic<int32_t> load_state_{1};            // 0: little can be sent
+  std::atomic<int64_t> load_timer_ms_{-1};        // since when; -1: not running
+
+  // Sources and views.
+  std::atomic<bool> capturing_{false};
+  std::atomic<int32_t> capture_id_{-1};
+  std::atomic<bool> prefer_capture_size_{true};
+  std::atomic<bool> remote_video_started_{false};
+  std::atomic<bool> remote_rendering_{false};
+  std::atomic<bool> local_rendering_{false};
+  std::atomic<int32_t> render_rotation_{0};  // degrees
+  std::atomic<bool> local_mirror_{true};
+  std::atomic<bool> remote_mirror_{false};
+  std::atomic<bool> auto_stream_choice_{true};
+
+  // Receiving.
+  std::atomic<int32_t> last_remote_width_{0};
+  std::atomic<int32_t> last_remote_height_{0};
+  std::atomic<int32_t> default_live_delay_ms_{200};
+  std::atomic<int64_t> last_decoder_creation_ms_{0};
+  std::atomic<int64_t> last_periodic_key_frame_ms_{0};
+  std::atomic<int64_t> last_housekeeping_ms_{0};
+  std::atomic<int32_t> report_interval_ms_{0};  // between the last two rounds of housekeeping
+
+  // Statistics for the host.
+  std::atomic<int32_t> qos_log_period_{0};  // reports from one log line to the next; 0: none
+  std::mutex statistics_lock_;              // taken alone
+  std::map<uint32_t, VideoReceiverStats> receive_statistics_;  // by uid
+};
+
+}  // namespace OrvanRTC
+
+#endif  // CHAT_ENGINE_VIDEO_ENGINE_VIDEO_ENGINE_IMPL_H_
