@@ -94,13 +94,6 @@ class Host final : public HostAudioTransport, public HostEventHandler, public Au
   bool OnRecordedFrame(AudioFrameInfo&) override { return true; }
   bool OnUserFrame(uint32_t, AudioFrameInfo&) override { return true; }
 
-  void OnDeviceEvent(int32_t) override {}
-  void OnError(int32_t) override {}
-  void OnWarning(int32_t) override {}
-  void OnEvent(int32_t) override {}
-  void OnAudioDeviceChanged(const char*, int32_t, int32_t) override {}
-  void OnDeviceStateChanged(const char*, int32_t, int32_t) override {}
-
   std::atomic<bool> collects{false}, measures{false};
   std::vector<Packet> sent;  // read after the call
   std::vector<double> block_ms;

@@ -65,16 +65,10 @@ class Host final : public OrvanRTC::HostAudioTransport,
     judged_frames += kFramesInReport;
     return 0;
   }
-  int32_t OnRecapAvailability(const uint8_t*, int32_t) override { return 0; }
-  int32_t OnPlayout(uint32_t, int64_t, int32_t) override { return 0; }
-  int32_t OnVolumes(const OrvanRTC::UserVolume*, int32_t, int32_t) override { return 0; }
 
   void OnDeviceEvent(int32_t code) override { Tell("device event", code); }
   void OnError(int32_t code) override { Tell("error", code); }
   void OnWarning(int32_t code) override { Tell("warning", code); }
-  void OnEvent(int32_t) override {}
-  void OnAudioDeviceChanged(const char*, int32_t, int32_t) override {}
-  void OnDeviceStateChanged(const char*, int32_t, int32_t) override {}
 
   std::atomic<int32_t> packets_sent{0}, bytes_sent{0}, last_payload_type{0};
   std::atomic<int32_t> packets_late{0}, missing_frames{0}, judged_frames{0};

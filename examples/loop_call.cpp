@@ -73,13 +73,6 @@ class LoopHost final : public OrvanRTC::HostAudioTransport,
     return true;
   }
 
-  void OnDeviceEvent(int32_t) override {}
-  void OnError(int32_t) override {}
-  void OnWarning(int32_t) override {}
-  void OnEvent(int32_t) override {}
-  void OnAudioDeviceChanged(const char*, int32_t, int32_t) override {}
-  void OnDeviceStateChanged(const char*, int32_t, int32_t) override {}
-
   std::atomic<int> packets_sent{0};
   std::vector<int16_t> heard;
 

@@ -46,12 +46,16 @@ struct UserVolume {
 class HostStatsObserver {
  public:
   virtual int32_t Reserved() { return 0; }
-  virtual int32_t OnReceiveStats(uint32_t uid, const AudioReceiveStats* stats) = 0;
+  virtual int32_t OnReceiveStats(uint32_t /*uid*/, const AudioReceiveStats* /*stats*/) { return 0; }
   // Which of the last seconds, in steps of the recap interval, can be heard again; 1 for each.
-  virtual int32_t OnRecapAvailability(const uint8_t* available, int32_t count) = 0;
+  virtual int32_t OnRecapAvailability(const uint8_t* /*available*/, int32_t /*count*/) { return 0; }
   // After every 10 ms that were played of a user.
-  virtual int32_t OnPlayout(uint32_t uid, int64_t time_ms, int32_t reserved) = 0;
-  virtual int32_t OnVolumes(const UserVolume* volumes, int32_t count, int32_t total) = 0;
+  virtual int32_t OnPlayout(uint32_t /*uid*/, int64_t /*time_ms*/, int32_t /*reserved*/) {
+    return 0;
+  }
+  virtual int32_t OnVolumes(const UserVolume* /*volumes*/, int32_t /*count*/, int32_t /*total*/) {
+    return 0;
+  }
 
  protected:
   ~HostStatsObserver() = default;
@@ -59,14 +63,16 @@ class HostStatsObserver {
 
 class HostEventHandler {
  public:
-  virtual void OnDeviceEvent(int32_t code) = 0;
-  virtual void OnError(int32_t code) = 0;
-  virtual void OnWarning(int32_t code) = 0;
-  virtual void OnEvent(int32_t code) = 0;  // category << 24 | number
+  virtual void OnDeviceEvent(int32_t /*code*/) {}
+  virtual void OnError(int32_t /*code*/) {}
+  virtual void OnWarning(int32_t /*code*/) {}
+  virtual void OnEvent(int32_t /*code*/) {}  // category << 24 | number
   // kind: 1 microphone, 0 speaker. state: 1 active, 2 disabled, 4 not present, 8 unplugged.
-  virtual void OnAudioDeviceChanged(const char* device_id, int32_t kind, int32_t state) = 0;
+  virtual void OnAudioDeviceChanged(const char* /*device_id*/, int32_t /*kind*/,
+                                    int32_t /*state*/) {}
   // kind is 3: a camera.
-  virtual void OnDeviceStateChanged(const char* device_id, int32_t kind, int32_t state) = 0;
+  virtual void OnDeviceStateChanged(const char* /*device_id*/, int32_t /*kind*/,
+                                    int32_t /*state*/) {}
 
  protected:
   ~HostEventHandler() = default;

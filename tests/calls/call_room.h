@@ -62,16 +62,6 @@ class Caller final : public HostAudioTransport, public HostEventHandler, public 
 
   int32_t SendAudioPacket(const uint8_t* data, uint32_t length, uint8_t payload_type, int32_t kind,
                           uint32_t timestamp, uint16_t sequence_number) override;
-  int32_t OnReceiveStats(uint32_t, const AudioReceiveStats*) override { return 0; }
-  int32_t OnRecapAvailability(const uint8_t*, int32_t) override { return 0; }
-  int32_t OnPlayout(uint32_t, int64_t, int32_t) override { return 0; }
-  int32_t OnVolumes(const UserVolume*, int32_t, int32_t) override { return 0; }
-  void OnDeviceEvent(int32_t) override {}
-  void OnError(int32_t) override {}
-  void OnWarning(int32_t) override {}
-  void OnEvent(int32_t) override {}
-  void OnAudioDeviceChanged(const char*, int32_t, int32_t) override {}
-  void OnDeviceStateChanged(const char*, int32_t, int32_t) override {}
 
   const uint32_t uid;
   const std::string microphone, speaker;

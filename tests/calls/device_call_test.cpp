@@ -62,11 +62,6 @@ class DeviceHost final : public HostAudioTransport,
                        std::to_string(state));
     changed_.notify_one();
   }
-  void OnDeviceEvent(int32_t) override {}
-  void OnError(int32_t) override {}
-  void OnWarning(int32_t) override {}
-  void OnEvent(int32_t) override {}
-  void OnDeviceStateChanged(const char*, int32_t, int32_t) override {}
   void Print(int32_t, const char* text, int32_t) override {
     if (std::string_view(text).find("failed to close down") == std::string_view::npos) return;
     std::lock_guard<std::mutex> guard(lock_);

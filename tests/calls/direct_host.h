@@ -13,12 +13,6 @@ class DirectHost final : public HostAudioTransport, public HostEventHandler {
     if (!receiver) return 0;
     return receiver->receivePacket(1, data, length, payload_type, timestamp, sequence_number);
   }
-  void OnDeviceEvent(int32_t) override {}
-  void OnError(int32_t) override {}
-  void OnWarning(int32_t) override {}
-  void OnEvent(int32_t) override {}
-  void OnAudioDeviceChanged(const char*, int32_t, int32_t) override {}
-  void OnDeviceStateChanged(const char*, int32_t, int32_t) override {}
 
   AudioFacade* receiver = nullptr;  // null: nobody listens
 };

@@ -129,12 +129,6 @@ class Person final : public HostAudioTransport, public HostEventHandler {
 
   int32_t SendAudioPacket(const uint8_t* data, uint32_t length, uint8_t payload_type, int32_t,
                           uint32_t timestamp, uint16_t sequence_number) override;
-  void OnDeviceEvent(int32_t) override {}
-  void OnError(int32_t) override {}
-  void OnWarning(int32_t) override {}
-  void OnEvent(int32_t) override {}
-  void OnAudioDeviceChanged(const char*, int32_t, int32_t) override {}
-  void OnDeviceStateChanged(const char*, int32_t, int32_t) override {}
 
   const uint32_t uid;
   std::atomic<int> payload_type_sent{0};

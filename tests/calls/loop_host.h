@@ -83,12 +83,7 @@ class LoopHost : public HostAudioTransport, public HostEventHandler, public Audi
     return true;
   }
 
-  void OnDeviceEvent(int32_t) override {}
   void OnError(int32_t code) override { last_error = code; }
-  void OnWarning(int32_t) override {}
-  void OnEvent(int32_t) override {}
-  void OnAudioDeviceChanged(const char*, int32_t, int32_t) override {}
-  void OnDeviceStateChanged(const char*, int32_t, int32_t) override {}
 
   ChatEngine* const engine;
   std::vector<int16_t> said, heard;  // read them after End

@@ -52,13 +52,6 @@ class Host final : public OrvanRTC::HostAudioTransport, public OrvanRTC::HostEve
     receiver_.join();
   }
 
-  void OnDeviceEvent(int32_t) override {}
-  void OnError(int32_t) override {}
-  void OnWarning(int32_t) override {}
-  void OnEvent(int32_t) override {}
-  void OnAudioDeviceChanged(const char*, int32_t, int32_t) override {}
-  void OnDeviceStateChanged(const char*, int32_t, int32_t) override {}
-
  private:
   const int socket_;
   std::atomic<bool> stop_ = false;

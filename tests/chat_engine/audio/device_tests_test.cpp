@@ -192,15 +192,6 @@ class Host final : public HostAudioTransport, public HostEventHandler, public Ho
     if (volumes[0].uid == 0) own_volume = total;
     return 0;
   }
-  int32_t OnReceiveStats(uint32_t, const AudioReceiveStats*) override { return 0; }
-  int32_t OnRecapAvailability(const uint8_t*, int32_t) override { return 0; }
-  int32_t OnPlayout(uint32_t, int64_t, int32_t) override { return 0; }
-  void OnDeviceEvent(int32_t) override {}
-  void OnError(int32_t) override {}
-  void OnWarning(int32_t) override {}
-  void OnEvent(int32_t) override {}
-  void OnAudioDeviceChanged(const char*, int32_t, int32_t) override {}
-  void OnDeviceStateChanged(const char*, int32_t, int32_t) override {}
 
   AudioFacadeControl* audio = nullptr;
   std::atomic<int> packets = 0;
