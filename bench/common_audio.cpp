@@ -1,5 +1,4 @@
-// What 10 ms of sound cost in each routine, as a share of real time (one core), and the gain of the
-// SSE2 convolution.
+// What 10 ms of sound cost in each routine, as a share of real time (one core).
 #include <benchmark/benchmark.h>
 
 #include <ctime>
@@ -8,7 +7,6 @@
 #include "common_audio/real_dft.h"
 #include "common_audio/resampler/push_resampler.h"
 #include "common_audio/resampler/resampler.h"
-#include "common_audio/resampler/sinc_convolution.h"
 #include "common_audio/signal_processing/signal_processing.h"
 #include "common_audio/vad/vad.h"
 
@@ -49,16 +47,6 @@ void PushResamplerMono(benchmark::State& state) {
   }
 }
 BENCHMARK(PushResamplerMono)->Args({48000, 16000})->Args({16000, 48000})->Args({44100, 48000});
-
-void Convolution(benchmark::State& state, SincConvolution convolve) {
-  alignas(16) float data[3 * kSincTaps + 1];
-  for (int i = 0; i < 3 * kSincTaps + 1; ++i) data[i] = static_cast<float>(i % 7);
-  for (auto _ : state) {
-    benchmark::DoNotOptimize(convolve(data + 2 * kSincTaps + 1, data, data + kSincTaps, 0.3));
-  }
-}
-BENCHMARK_CAPTURE(Convolution, plain, ConvolvePlain);
-BENCHMARK_CAPTURE(Convolution, sse2, ConvolveSse2);
 
 void FixedPointResampler(benchmark::State& state) {
   const int in_hz = static_cast<int>(state.range(0)), out_hz = static_cast<int>(state.range(1));

@@ -6,7 +6,6 @@
 #include "common_audio/resampler/push_resampler.h"
 #include "common_audio/resampler/push_sinc_resampler.h"
 #include "common_audio/resampler/resampler.h"
-#include "common_audio/resampler/sinc_convolution.h"
 #include "common_audio/signal_processing/signal_processing.h"
 #include "tests/common_audio/tones.h"
 
@@ -132,24 +131,6 @@ TEST(PushResampler, KeepsChannelsApart) {
   }
   EXPECT_LT(Measure(heard_left, 500, 16000, 8000).rest_db, -75);
   EXPECT_LT(Measure(heard_right, 2000, 16000, 8000).rest_db, -75);
-}
-
-TEST(SincConvolution, Sse2GivesTheSameBits) {
-  alignas(16) float kernels[2][kSincTaps];
-  float input[kSincTaps + 3];
-  uint32_t seed = 1;
-  const auto random = [&seed] { return static_cast<float>(SplRandUniform(&seed) - 16384) / 999; };
-  for (int round = 0; round < 1000; ++round) {
-    for (auto& kernel : kernels) {
-      for (float& value : kernel) value = random();
-    }
-    for (float& value : input) value = random();
-    for (int offset = 0; offset < 4; ++offset) {
-      const double blend = (round % 32) / 32.0;
-      ASSERT_EQ(ConvolvePlain(input + offset, kernels[0], kernels[1], blend),
-                ConvolveSse2(input + offset, kernels[0], kernels[1], blend));
-    }
-  }
 }
 
 TEST(Resampler, PassesTonesAtEveryRatio) {

@@ -4,8 +4,6 @@
 #include <emmintrin.h>
 #endif
 
-#include "system_wrappers/cpu_info.h"
-
 namespace OrvanRTC {
 namespace {
 
@@ -15,8 +13,6 @@ float Sum(const float (&sums)[4]) { return (sums[0] + sums[2]) + (sums[1] + sums
 float Blend(float sum1, float sum2, double blend) {
   return static_cast<float>(1 - blend) * sum1 + static_cast<float>(blend) * sum2;
 }
-
-}  // namespace
 
 float ConvolvePlain(const float* input, const float* kernel1, const float* kernel2, double blend) {
   float sums1[4] = {};
@@ -44,11 +40,13 @@ float ConvolveSse2(const float* input, const float* kernel1, const float* kernel
 }
 #endif
 
-SincConvolution ChooseSincConvolution() {
+}  // namespace
+
+void InitSinc(SincTable* table, CpuFeatures features) {
+  table->convolve = ConvolvePlain;
 #if defined(__SSE2__)
-  if (CpuInfo::HasFeature(kFeatureSse2)) return ConvolveSse2;
+  if ((features & kCpuSse2) != 0) table->convolve = ConvolveSse2;
 #endif
-  return ConvolvePlain;
 }
 
 }  // namespace OrvanRTC

@@ -2,6 +2,8 @@
 #ifndef COMMON_AUDIO_RESAMPLER_SINC_CONVOLUTION_H_
 #define COMMON_AUDIO_RESAMPLER_SINC_CONVOLUTION_H_
 
+#include "system_wrappers/cpu_info.h"
+
 namespace OrvanRTC {
 
 constexpr int kSincTaps = 32;
@@ -10,11 +12,10 @@ constexpr int kSincTaps = 32;
 using SincConvolution = float (*)(const float* input, const float* kernel1, const float* kernel2,
                                   double blend);
 
-float ConvolvePlain(const float* input, const float* kernel1, const float* kernel2, double blend);
-// The same bits, four taps at a time.
-float ConvolveSse2(const float* input, const float* kernel1, const float* kernel2, double blend);
-
-SincConvolution ChooseSincConvolution();
+struct SincTable {
+  SincConvolution convolve;
+};
+void InitSinc(SincTable* table, CpuFeatures features);
 
 }  // namespace OrvanRTC
 

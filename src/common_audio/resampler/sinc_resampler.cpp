@@ -25,9 +25,9 @@ SincResampler::SincResampler(double io_ratio, int request_frames, SincResamplerC
     : io_ratio_(io_ratio),
       callback_(callback),
       request_frames_(request_frames),
-      input_buffer_size_(request_frames + kKernelSize),
-      convolve_(ChooseSincConvolution()) {
+      input_buffer_size_(request_frames + kKernelSize) {
   ENGINE_CHECK(request_frames_ > 0);
+  InitSinc(&table_, CpuInfo::Features());
   constexpr int kKernelStorage = kKernelSize * (kKernelOffsets + 1);
   kernels_.reset(AllocateFloats(kKernelStorage));
   input_buffer_.reset(AllocateFloats(input_buffer_size_));
@@ -91,7 +91,7 @@ void SincResampler::Resample(int frames, float* destination) {
       const int kernel_index = static_cast<int>(offset);
       const float* kernel = kernels_.get() + kernel_index * kKernelSize;
       *destination++ =
-          convolve_(r1_ + source_index, kernel, kernel + kKernelSize, offset - kernel_index);
+          table_.convolve(r1_ + source_index, kernel, kernel + kKernelSize, offset - kernel_index);
       virtual_source_index_ += io_ratio_;
       if (--frames == 0) return;
     }

@@ -52,7 +52,7 @@ class SincResampler {
 
   AlignedFloats kernels_;
   AlignedFloats input_buffer_;
-  const SincConvolution convolve_;
+  SincTable table_;
 
   // Places in the input buffer: r0 takes the next load; r1 is its start and r2 half a kernel later;
   // from r3 on the last 32 samples move to r1 before the next load, and r4 is half a kernel later.

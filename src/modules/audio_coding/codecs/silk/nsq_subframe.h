@@ -1,5 +1,6 @@
 // The sample loop of the delayed-decision quantiser, written once for every kind of vector.
-// Vector holds one value of each path; it is the only thing that differs between processors.
+// Vector holds one value of each path; it is the only thing that differs between processors. The
+// files that include this are compiled for different ones, so each has all of it for itself.
 #ifndef MODULES_AUDIO_CODING_CODECS_SILK_NSQ_SUBFRAME_H_
 #define MODULES_AUDIO_CODING_CODECS_SILK_NSQ_SUBFRAME_H_
 
@@ -7,6 +8,7 @@
 #include "modules/audio_coding/codecs/silk/nsq_paths.h"
 
 namespace OrvanRTC {
+namespace {
 
 // Shared by all paths: prediction (Q14) from the settled long-term state, and its noise shaping.
 struct NsqLongTerm {
@@ -215,6 +217,7 @@ void QuantizeSubframe(const NsqSubframe& subframe, const NsqOutput& out, NsqPath
   }
 }
 
+}  // namespace
 }  // namespace OrvanRTC
 
 #endif  // MODULES_AUDIO_CODING_CODECS_SILK_NSQ_SUBFRAME_H_
