@@ -1,0 +1,133 @@
+// Where the host's packets and messages enter the video engine, and where they go from there.
+#include <algorithm>
+
+#include "chat_engine/video/engine/video_engine_impl.h"
+#include "common_video/video_packet.h"
+#include "common_video/video_stats.h"
+#include "system_wrappers/clock.h"
+#include "system_wrappers/tick_time.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr uint16_t kRtpHeaderBytes = 12;
+constexpr uint32_t kMessageHeaderBytes = 5;
+constexpr int64_t kRenderRetryMs = 1000;
+
+bool IsStandardPacket(const VideoPacketInfo& packet) {
+  return packet.codec == 1 || packet.codec == 2;
+}
+
+// 0 VP8, 1 H.264, -1 unknown. The own packets carry the picture's rotation in the low two bits.
+int32_t CodecClass(uint8_t payload_byte) {
+  const uint8_t payload_type = payload_byte & 0x7F;
+  if (payload_type == 100 || (payload_type >= 36 && payload_type <= 39)) return 0;
+  if (payload_type == 127 || (payload_type >= 40 && payload_type <= 43)) return 1;
+  return -1;
+}
+
+}  // namespace
+
+int32_t VideoEngineImpl::receiveNetPacket(uint32_t uid, const VideoPacketInfo* packet) {
+  // uid 0 is the local user, whom nobody would ever clear away.
+  if (uid == 0 || !packet || !packet->data || packet->length < kRtpHeaderBytes) return -1;
+  return receiving_.Call(-1, [&](VideoEngineImpl&) { return ReceivePacket(uid, *packet); });
+}
+
+int32_t VideoEngineImpl::receiveNetMessage(uint32_t uid, const uint8_t* data, uint32_t length) {
+  if (uid == 0 || !data || length < kMessageHeaderBytes) return -1;
+  return receiving_.Call(-1, [&](VideoEngineImpl&) { return ReceiveMessage(uid, {data, length}); });
+}
+
+int32_t VideoEngineImpl::ReceivePacket(uint32_t uid, const VideoPacketInfo& packet) {
+  VideoStatsCountReceivedPacket(uid, {packet.data, packet.length});
+  CountReceivedPacket(uid, packet);
+
+  const bool custom_mode = CustomCodecModeFlag;
+  if (custom_mode == IsStandardPacket(packet)) {
+    trace_.Warning(custom_mode
+                       ? "%s: recv standard codec pkgs from %u but engine configured for zoq codec"
+                       : "%s: recv zoq pkgs from %u but engine configured for standard codec",
+                   "orvan::media::VideoEngine::receiveNetPacket", uid);
+    return -1;
+  }
+
+  const int32_t stream_type = packet.stream != 0 ? 1 : 0;
+  const std::shared_ptr<VideoCodingModule> coding_module =
+      GetCodingModule(uid, true, stream_type, CodecClass(packet.data[1]));
+  if (!coding_module) {
+    trace_.Error("%s: failed to get video conding module uid %u type %d",
+                 "orvan::media::VideoEngine::receiveNetPacket", uid, stream_type);
+    return -1;
+  }
+
+  const int64_t now_ms = TickTime::NowMs();
+  std::shared_ptr<ViEUnpacker> own_unpacker;
+  int32_t codec_class = 0;
+  bool wants_renderer = false;
+  if (const auto participant = participants_.GetParticipant(uid)) {
+    participant->last_packet_ms = now_ms;
+    own_unpacker = participant->decoding.unpacker;
+    codec_class = participant->codec_class;
+    wants_renderer =
+        participant->bound_view && now_ms - participant->last_render_attempt_ms >= kRenderRetryMs;
+    if (wants_renderer) participant->last_render_attempt_ms = now_ms;
+  }
+  // Once a second is enough to see that a window has no renderer yet, or lost it.
+  if (wants_renderer && !doesRendererExists(uid)) {
+    trace_.Info("Auto start remote renderer\n");
+    startRemoteRender(uid);
+  }
+
+  unpacker_->SetUserStreamType(uid, stream_type);
+  if (!custom_mode) {
+    return own_unpacker ? own_unpacker->ReceivePacket(uid, packet, now_ms, true) : -1;
+  }
+  SetRemoteRotation(uid, packet.data[1]);
+  const int32_t result = unpacker_->ReceivePacket(uid, packet, now_ms, true);
+  if (result != kFecDecoderReset) return result;
+  if (codec_class == 1) coding_module->ResetDecoder();
+  return -1;
+}
+
+void VideoEngineImpl::CountReceivedPacket(uint32_t uid, const VideoPacketInfo& packet) {
+  const int32_t loss_percent = unpacker_->GetUserLossPercent(uid);
+  std::lock_guard<std::mutex> guard(statistics_lock_);
+  const auto [entry, added] = receive_statistics_.try_emplace(uid);
+  VideoReceiverStats& statistics = entry->second;
+  if (added) {
+    statistics = {};
+    // The first picture's interval counts from here.
+    statistics.last_render_time_ms = static_cast<int32_t>(Clock::SystemClock()->NowMs());
+  }
+  statistics.uid = static_cast<int32_t>(uid);
+  statistics.bytes += packet.length;
+  statistics.packets += 1;
+  statistics.largest_loss_percent = std::max(statistics.largest_loss_percent, loss_percent);
+  statistics.low_stream = packet.stream != 0;
+}
+
+int32_t VideoEngineImpl::ReceiveMessage(uint32_t uid, std::span<const uint8_t> message) {
+  GetCodingModule(uid, false, -1, -1);
+  if (CustomCodecModeFlag) return unpacker_->ReceiveBackChannelData(uid, message);
+  std::shared_ptr<ViEUnpacker> own_unpacker;
+  if (const auto participant = participants_.GetParticipant(uid)) {
+    own_unpacker = participant->decoding.unpacker;
+  }
+  return own_unpacker ? own_unpacker->ReceiveBackChannelData(uid, message) : 0;
+}
+
+void VideoEngineImpl::SetRemoteRotation(uint32_t uid, uint8_t code) {
+  const int32_t degrees = (code & 3) * 90;
+  if (auto participant = participants_.GetParticipant(uid)) {
+    if (participant->rotation == degrees) return;
+    participant->rotation = degrees;
+  }
+  SetStreamRotation(uid, degrees);
+}
+
+int32_t VideoEngineImpl::requestRemoteKeyFrame(uint32_t uid) {
+  return unpacker_->RequestRemoteKeyFrame(uid);
+}
+
+}  // namespace OrvanRTC

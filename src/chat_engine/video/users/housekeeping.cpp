@@ -1,0 +1,138 @@
+// Remote users who fall silent, pause or are sent away.
+#include <algorithm>
+
+#include "chat_engine/video/engine/video_engine_impl.h"
+#include "common_video/video_packet.h"
+#include "engine_profile/engine_profile.h"
+#include "system_wrappers/tick_time.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr int64_t kSilenceMs = 4000;
+constexpr int64_t kUnaskedSilenceMs = 8000;  // of a back channel whose user takes the main stream
+constexpr int64_t kPeriodicKeyFrameMs = 30000;
+constexpr int32_t kH264 = 1;  // codec index
+
+}  // namespace
+
+int32_t VideoEngineImpl::checkRemoteUsers() {
+  const int64_t now_ms = TickTime::NowMs();
+  const int64_t previous_ms = last_housekeeping_ms_.exchange(now_ms);
+  if (previous_ms != 0) {
+    report_interval_ms_ = static_cast<int32_t>(now_ms - previous_ms);
+    reportStatistics();
+  } else {
+    std::lock_guard<std::mutex> guard(statistics_lock_);
+    for (auto& [uid, statistics] : receive_statistics_) statistics = {};
+  }
+  VideoEncoderStatistics statistics;
+  const int32_t result = sending_module_->EncoderStatistics(&statistics);
+  if (!CustomCodecModeFlag) return result;
+
+  if (codec_index_ == kH264 && ProfileBool("videoRecording", false)) {
+    RequestPeriodicKeyFrames(now_ms);
+  }
+  for (const uint32_t uid : participants_.ListParticipants()) CheckBackChannel(uid, now_ms);
+  const std::vector<uint32_t> silent = ListSilentUsers(now_ms);
+  for (const uint32_t uid : silent) stopRemoteRenderWithUid(uid);
+  RemoveUsers(silent);
+  TellIdleUsers(now_ms);
+  return result;
+}
+
+void VideoEngineImpl::RequestPeriodicKeyFrames(int64_t now_ms) {
+  const int64_t last_ms = std::max<int64_t>(last_decoder_creation_ms_, last_periodic_key_frame_ms_);
+  if (last_ms == 0 || now_ms - last_ms < kPeriodicKeyFrameMs) return;
+  last_periodic_key_frame_ms_ = now_ms;
+  const std::vector<uint32_t> uids = participants_.ListParticipants();
+  trace_.Info("Request Periodic KeyFrame from %d users", static_cast<int32_t>(uids.size()));
+  for (const uint32_t uid : uids) RequestKeyFrame(uid);
+}
+
+// An encoder that waits for the reports of a silent user would hold all others up.
+void VideoEngineImpl::CheckBackChannel(uint32_t uid, int64_t now_ms) {
+  const int64_t last_report_ms = unpacker_->GetUserBackChannelTime(uid);
+  if (last_report_ms <= 0 || codec_index_ != kH264 || single_stream_) return;
+  const int64_t silence_ms = now_ms - last_report_ms;
+  bool silent = false;
+  bool was_silent = false;
+  if (const auto participant = participants_.GetParticipant(uid)) {
+    const int32_t request = participant->low_stream_request;
+    silent = (silence_ms > kSilenceMs && request == 1) ||
+             (silence_ms > kUnaskedSilenceMs && request == 0);
+    was_silent = participant->back_channel_dropped;
+    participant->back_channel_dropped = silent;
+  }
+  if (silent) {
+    sending_module_->RemoveStream(uid);
+  } else if (was_silent) {
+    unpacker_->ResetUserBackChannel(uid);  // which lets the encoder listen to the user again
+  }
+}
+
+std::vector<uint32_t> VideoEngineImpl::ListSilentUsers(int64_t now_ms) {
+  std::vector<uint32_t> silent;
+  // First those whom no participant stands for any more: their views were cleared, or their last
+  // packet crossed their removal.
+  for (const uint32_t uid : unpacker_->ListUsers()) {
+    const auto participant = participants_.GetParticipant(uid);
+    if (!participant || participant->last_activity_ms == 0) silent.push_back(uid);
+  }
+  for (const uint32_t uid : participants_.ListPresentParticipants()) {
+    const auto participant = participants_.GetParticipant(uid);
+    if (!participant || participant->last_activity_ms == 0) continue;
+    const int64_t last_ms = participant->last_activity_ms;
+    if (now_ms - last_ms <= kSilenceMs) continue;
+    trace_.Info("uid (%u) disconnect, %lld - %lld = %lld", uid, static_cast<long long>(now_ms),
+                static_cast<long long>(last_ms), static_cast<long long>(now_ms - last_ms));
+    silent.push_back(uid);
+  }
+  return silent;
+}
+
+void VideoEngineImpl::TellIdleUsers(int64_t now_ms) {
+  for (const uint32_t uid : participants_.ListActiveParticipants()) {
+    int64_t idle_ms = 0;
+    if (const auto participant = participants_.GetParticipant(uid)) {
+      if (participant->last_packet_ms != 0) idle_ms = now_ms - participant->last_packet_ms;
+      if (idle_ms > kSilenceMs) participant->first_frame_decoded = false;
+    }
+    if (idle_ms <= kSilenceMs) continue;
+    transport_.Tell([&](HostVideoTransport& host) {
+      host.OnRemoteVideoIdle(uid, static_cast<int32_t>(idle_ms));
+    });
+  }
+}
+
+int32_t VideoEngineImpl::stopRemoteVideo(uint32_t uid) {
+  constexpr char kName[] = "orvan::media::VideoEngine::stopRemoteVideo";
+  trace_.Info("%s: uid=%d", kName, static_cast<int32_t>(uid));
+  stopRemoteRenderWithUid(uid);
+  RemoveUsers({&uid, 1});
+  if (!participants_.ListPresentParticipants().empty()) return 0;
+
+  unpacker_->StopReceiving();
+  trace_.ApiCall("%s", kName);
+  remote_rendering_ = false;
+  sending_module_->SetEncoderMode(1);
+  // Somebody may have come at this very moment.
+  if (!participants_.ListPresentParticipants().empty()) unpacker_->StartReceiving();
+  return 0;
+}
+
+void VideoEngineImpl::RemoveUsers(std::span<const uint32_t> uids) {
+  if (uids.empty()) return;
+  for (const uint32_t uid : unpacker_->RemoveUsers(uids)) {
+    trace_.Error("uid (%u) disconnect, stop its decode thread false", uid);
+  }
+  for ([[maybe_unused]] const uint32_t uid : participants_.ReleaseResources(uids)) {
+    trace_.Warning("%s: could not stop video decode thread",
+                   "orvan::media::VideoEngine::stopRemoteVideo");
+  }
+  for (const uint32_t uid : uids) sync_.RemoveSyncUser(uid);
+  std::lock_guard<std::mutex> guard(statistics_lock_);
+  for (const uint32_t uid : uids) receive_statistics_.erase(uid);
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,143 @@
+// The users that the video engine knows, with the windows that the host bound to them.
+#ifndef CHAT_ENGINE_VIDEO_USERS_PARTICIPANT_MANAGER_H_
+#define CHAT_ENGINE_VIDEO_USERS_PARTICIPANT_MANAGER_H_
+
+#include <cstdint>
+#include <deque>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "chat_engine/video/users/user_decoding.h"
+#include "common_video/i420_video_frame.h"
+
+namespace OrvanRTC {
+
+// One user; uid 0 is the local one. Read and written under the manager's lock.
+struct Participant {
+  explicit Participant(uint32_t user) : uid(user) {}
+
+  const uint32_t uid;
+  bool enabled = true;  // remote video of this user is wanted
+  int32_t video_width = 0;
+  int32_t video_height = 0;
+  int64_t last_activity_ms = 0;  // last packet or message; 0: none since the user left
+  int64_t last_packet_ms = 0;    // last video packet
+  UserDecoding decoding;
+  int32_t codec_class = 0;           // 0 VP8, 1 H.264
+  bool first_frame_decoded = false;  // and reported to the host
+  void* view_in_use = nullptr;       // the window that the render stream was started with
+  void* bound_view = nullptr;
+  int32_t view_width = 0;
+  int32_t view_height = 0;
+  int32_t rendered_frames = 0;
+  std::shared_ptr<const I420VideoFrame> last_frame;  // kept while the render stream is stopped
+  int32_t render_mode = 3;
+  int64_t last_render_attempt_ms = 0;
+  int32_t rotation = -1;  // degrees; -1 until one was received
+  int32_t stream_type = 0;
+  int32_t wanted_stream = -1;
+  int32_t wanted_stream_repeats = 0;
+  int32_t low_stream_request = 0;     // the user asked this end for its low stream
+  bool back_channel_dropped = false;  // the encoder does not listen to the user for now
+};
+
+class ParticipantManager {
+ public:
+  // A found participant together with the manager's lock. While it is held call nothing that may
+  // wait, encode, decode, reach the host or take this lock again.
+  class Held {
+   public:
+    explicit operator bool() const { return participant_ != nullptr; }
+    Participant* operator->() const { return participant_; }
+    Participant& operator*() const { return *participant_; }
+    void Release();
+
+   private:
+    friend class ParticipantManager;
+    Held(std::unique_lock<std::mutex> guard, Participant* participant)
+        : guard_(std::move(guard)), participant_(participant) {}
+
+    std::unique_lock<std::mutex> guard_;  // not locked when there is no participant
+    Participant* participant_;
+  };
+
+  // One for the process.
+  static ParticipantManager& Instance();
+
+  // Never empty; `added` tells whether the user is new.
+  Held AddParticipant(uint32_t uid, bool* added = nullptr);
+  Held GetParticipant(uint32_t uid);
+  std::vector<uint32_t> ListParticipants() const;             // without uid 0
+  std::vector<uint32_t> ListActiveParticipants() const;       // who sent video, without uid 0
+  std::vector<uint32_t> ListDecodingParticipants() const;     // who have a coding module
+  std::vector<uint32_t> ListParticipantsWithoutView() const;  // uid 0 included
+  // Who take part now: they have a coding module, or were heard of since they last left. Others
+  // stay in the table for their window.
+  std::vector<uint32_t> ListPresentParticipants() const;
+  int32_t CountRemoteParticipants() const;
+
+  // -1 for an unknown user.
+  int32_t SetEnabled(uint32_t uid, bool enabled);
+  int32_t SetUserRenderMode(uint32_t uid, int32_t mode);
+  int32_t SetRotation(uint32_t uid, int32_t degrees);
+  int32_t SetViewSize(uint32_t uid, int32_t width, int32_t height);
+  int32_t GetViewSize(uint32_t uid, int32_t* width, int32_t* height) const;
+  int32_t GetStreamType(uint32_t uid) const;
+  int32_t GetRotation(uint32_t uid) const;  // 0 for an unknown user
+  // -1 and 0 for an unknown user.
+  int32_t GetWantedStream(uint32_t uid, int32_t* repeats) const;
+  void SetWantedStream(uint32_t uid, int32_t stream);
+  // Not kept for a user with neither coding module nor window.
+  void SaveLastFrame(uint32_t uid, const I420VideoFrame& frame);
+  void CopyLastFrame(uint32_t uid, I420VideoFrame* frame) const;
+  void SetLayoutType(int32_t type);
+  int32_t GetLayoutType() const;
+  bool isNewViewBound(uint32_t uid) const;
+
+  // The users leave: what decodes their video goes, their windows stay bound. All threads are told
+  // first and then waited for, with no lock held. Answers those whose thread did not end in time.
+  std::vector<uint32_t> ReleaseResources(std::span<const uint32_t> uids);
+
+  // Windows are announced first, then bound in the same order.
+  void PendingView(void* window, uint32_t uid);
+  void BindUserView(uint32_t uid, void* window, int32_t mode);
+  void ClearUserViews();
+  void ClearView(uint32_t uid);
+
+  // False drops every remote user.
+  void SetVideoEngineAlive(bool alive);
+
+ private:
+  struct PendingEntry {
+    uint32_t uid;
+    void* window;
+  };
+  using Table = std::map<uint32_t, std::unique_ptr<Participant>>;
+
+  ParticipantManager() = default;
+  // Under the lock.
+  Participant* Find(uint32_t uid) const;
+  Participant* Add(uint32_t uid);
+  static void ClearView(Participant* participant);
+  // Without it.
+  template <typename Condition>
+  std::vector<uint32_t> ListWhere(Condition condition) const;
+  template <typename Value>
+  int32_t Store(uint32_t uid, Value Participant::*field, Value value);
+  bool TakePendingView(uint32_t uid, void* window);
+
+  mutable std::mutex lock_;
+  Table participants_;
+  int32_t layout_type_ = 0;
+
+  std::mutex pending_lock_;  // taken alone
+  std::deque<PendingEntry> pending_;
+};
+
+}  // namespace OrvanRTC
+
+#endif  // CHAT_ENGINE_VIDEO_USERS_PARTICIPANT_MANAGER_H_
