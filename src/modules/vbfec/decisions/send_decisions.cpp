@@ -1,0 +1,183 @@
+#include "modules/vbfec/decisions/send_decisions.h"
+
+#include <algorithm>
+
+#include "common/numbers.h"
+#include "common/wrapping.h"
+#include "modules/vbfec/encoder/fec_rtp_encoder.h"
+#include "modules/vbfec/reports.h"
+
+namespace OrvanRTC {
+namespace {
+
+// Of the rate that the link carries, the video takes nine tenths: 900 bit/s of each kbit/s.
+constexpr int32_t kVideoShare = 900;
+constexpr int32_t kHighestRate = INT32_MAX / kVideoShare;
+
+// Small pictures need no more than this, however wide the link.
+struct SizeLimit {
+  int32_t cap;
+  int32_t threshold;  // below it the rate recovers from a bad phase, and the delay starts over
+};
+
+constexpr SizeLimit LimitFor(int32_t pixels) {
+  if (pixels > 307200) return {1000, 400};
+  if (pixels >= 230400) return {600, 200};
+  if (pixels >= 76800) return {600, 50};
+  return {400, 50};
+}
+
+}  // namespace
+
+void SendDecisions::Reset() {
+  SendDecisions fresh;
+  fresh.max_bitrate_ = max_bitrate_;
+  fresh.forced_fec_level_ = forced_fec_level_;
+  fresh.fec_mode_ = fec_mode_;
+  fresh.reference_kind_ = reference_kind_;
+  *this = fresh;
+}
+
+void SendDecisions::OnNetworkReport(const NetworkReport& report) {
+  bandwidth_ =
+      SaturateToInt32(std::max<int64_t>(int64_t{report.bandwidth_kbps} + reserved_bps_ / 1000, 0));
+  smoothed_loss_ = report.loss >= smoothed_loss_ ? (5 * smoothed_loss_ + 3 * report.loss) / 8
+                                                 : (7 * smoothed_loss_ + report.loss) / 8;
+  accumulated_ms_ = report.accumulated_ms;
+  accumulated_base_ms_ = std::min(accumulated_base_ms_, accumulated_ms_);
+}
+
+void SendDecisions::OnFrameEncoded(uint32_t frame_number, uint32_t now_ms) {
+  encode_times_ms_[frame_number % encode_times_ms_.size()] = std::max<uint32_t>(now_ms, 1);
+}
+
+void SendDecisions::UpdateRoundTrip(uint32_t last_good_frame, uint32_t reported_ms,
+                                    bool& check_needed, int32_t& average_ms) {
+  const uint32_t encoded_ms = encode_times_ms_[last_good_frame % encode_times_ms_.size()];
+  if (encoded_ms == 0) return;
+  const auto verdict =
+      round_trip_.Add(std::max(TimestampDifference(reported_ms, encoded_ms), int32_t{0}));
+  check_needed = verdict == RoundTripDelay::Verdict::kGrownMuch;
+  if (verdict != RoundTripDelay::Verdict::kUnknown) average_ms = round_trip_.Average();
+}
+
+SendDecisions::Outcome SendDecisions::CheckBandwidth(int32_t picture_pixels) {
+  if (first_check_) {
+    first_check_ = false;
+    bandwidth_ = std::clamp(bandwidth_, 300, 600);
+    max_video_bandwidth_ = bandwidth_ - 100;
+  } else {
+    FollowDelay();
+    max_video_bandwidth_ = std::max(max_video_bandwidth_, bandwidth_);
+    if (smoothed_loss_ > 0.2 && bandwidth_ > 150) {
+      max_video_bandwidth_ =
+          static_cast<int32_t>(std::min<int64_t>(max_video_bandwidth_, int64_t{2} * bandwidth_));
+    }
+    if (max_video_bandwidth_ < 50) max_video_bandwidth_ = 49;
+  }
+  LimitByPictureSize(picture_pixels);
+  total_rate_bps_ = SaturateToInt32(
+      std::max<int64_t>(int64_t{max_video_bandwidth_} * kVideoShare - reserved_bps_, 0));
+  send_rate_ = total_rate_bps_ / 1000;
+
+  int32_t adaptive_length = 0;
+  if (smoothed_loss_ <= 0.03) {
+    fec_level_ = 0;
+    adaptive_length = smoothed_loss_ <= 0.001 ? 5 : 1;
+  } else {
+    fec_level_ = smoothed_loss_ <= 0.15 ? 3 : smoothed_loss_ <= 0.25 ? 2 : 1;
+  }
+  if (max_video_bandwidth_ < 150) fec_level_ = 0;
+  if (forced_fec_level_ != 0) fec_level_ = forced_fec_level_;
+  if (fec_mode_ == 1) fec_level_ = 0;
+
+  // Level n sends one parity packet for n data packets.
+  const int64_t data_rate_bps =
+      fec_level_ > 0 ? int64_t{total_rate_bps_} * fec_level_ / (fec_level_ + 1) : total_rate_bps_;
+  encoder_rate_ = static_cast<int32_t>(data_rate_bps / 1000);
+
+  FecLog(FecLogCategory::kBcMessage, FecLogLevel::kInfo,
+         "%s In the end,bandwidth_send_ %d, max_video_bandwidth %d, total_rate %d, bitrate %d, "
+         "packet_loss_ratex100 %f, fec_ratio_level_ %d, adaptive_length %d.",
+         "BcManager::check_bandwidth", bandwidth_, max_video_bandwidth_, total_rate_bps_,
+         encoder_rate_, smoothed_loss_ * 100, fec_level_, adaptive_length);
+  return {fec_level_, adaptive_length, static_cast<int32_t>(smoothed_loss_ * 100)};
+}
+
+// Rises while frames arrive without delay; falls when both the round trip and the queue on the link
+// have grown.
+void SendDecisions::FollowDelay() {
+  const int32_t average = round_trip_.Average();
+  const int32_t minimum = round_trip_.Minimum();
+  const int64_t queued_ms = accumulated_ms_ - accumulated_base_ms_;
+  int64_t rate = max_video_bandwidth_;
+  if (round_trip_.Current() < minimum + 110) {
+    if (queued_ms <= 19) {
+      rate += rate / 64 + 15;
+    } else if (queued_ms <= 29) {
+      rate += rate / 128 + 9;
+    } else if (queued_ms <= 49) {
+      rate += rate / 128 + 6;
+    }
+  } else if ((average > 400 && minimum + 280 < average) ||
+             (3 * minimum + 240 < average && average > 250)) {
+    if (queued_ms > 200) {
+      rate = bandwidth_ < rate ? bandwidth_ : rate - rate / 16;
+    } else if (queued_ms > 150) {
+      rate -= rate / 32;
+    } else if (queued_ms > 100) {
+      rate -= rate / 64;
+    }
+  } else if (((average >= 201 && minimum + 180 < average) ||
+              (2 * (minimum + 80) < average && average >= 151)) &&
+             round_trip_.LongTerm() < average) {
+    if (queued_ms > 250) {
+      rate = bandwidth_ < rate ? bandwidth_ : rate - rate / 32;
+    } else if (queued_ms > 200) {
+      rate -= rate / 64;
+    } else if (queued_ms > 100) {
+      rate -= rate / 128;
+    }
+  }
+  max_video_bandwidth_ = SaturateToInt32(rate);
+}
+
+void SendDecisions::LimitByPictureSize(int32_t picture_pixels) {
+  const SizeLimit limit = LimitFor(picture_pixels);
+  if (max_video_bandwidth_ < limit.threshold) {
+    accumulated_base_ms_ = accumulated_ms_;
+    round_trip_.SetMinimum(SaturateToInt32(int64_t{round_trip_.Current()} + 20));
+  } else {
+    const int64_t cap =
+        int64_t{reserved_bps_} / kVideoShare + (max_bitrate_ > 0 ? max_bitrate_ : limit.cap);
+    max_video_bandwidth_ = SaturateToInt32(std::min<int64_t>(max_video_bandwidth_, cap));
+  }
+  if (max_bitrate_ > 0) max_video_bandwidth_ = std::min(max_video_bandwidth_, max_bitrate_);
+}
+
+void SendDecisions::SetFrameFecLevel(int32_t level, bool connected, int32_t interval_ms,
+                                     int64_t now_ms) {
+  fec_level_ = level;
+  if (fec_mode_ == 0 || !connected) return;
+  fec_level_ = 0;
+  if (reference_kind_ != 0 && reference_kind_ != 2) return;
+  if (last_protected_ms_ != -1 && now_ms - last_protected_ms_ < interval_ms) return;
+  last_protected_ms_ = now_ms;
+  fec_level_ = 1;
+}
+
+void SendDecisions::SetMaxBitrate(uint32_t kbps) {
+  max_bitrate_ = static_cast<int32_t>(std::min<uint32_t>(kbps, kHighestRate));
+}
+
+void SendDecisions::ForceFecLevel(int32_t level) {
+  forced_fec_level_ = std::clamp(level, 0, kMaxFecLevel);
+}
+
+void SendDecisions::SetFecMode(int32_t mode) {
+  if (mode == fec_mode_) return;
+  fec_mode_ = mode;
+  last_protected_ms_ = -1;
+}
+
+}  // namespace OrvanRTC

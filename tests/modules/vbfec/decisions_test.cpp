@@ -1,0 +1,246 @@
+// Rates and protection that a sender derives from one user's reports.
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "modules/vbfec/back_channel/bc_manager.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr int32_t kLargePicture = 640 * 360;
+
+class User {
+ public:
+  // loss: 0 to 1. queued_ms: how much the delay has grown on the way.
+  void Report(uint16_t bandwidth_kbps, double loss, int32_t queued_ms) {
+    const auto loss_field = static_cast<uint16_t>(loss * 32768 + 0.5);
+    const uint32_t queued_field = 0x80000000u - static_cast<uint32_t>(queued_ms);
+    std::vector<uint8_t> message{0xAA, 0xAA, 0x84, 18, 0};
+    const auto put = [&](uint32_t value, int bytes) {
+      while (bytes-- > 0) message.push_back(static_cast<uint8_t>(value >> (8 * bytes)));
+    };
+    put(bandwidth_kbps, 2);
+    put(kPacketLossRate, 1);
+    put(loss_field, 2);
+    put(kPacketLossBurst, 1);
+    put(0, 3);
+    put(kBandwidthIndicate, 1);
+    put(0x80000000, 4);
+    put(queued_field, 4);
+    manager.OnReceivedBackChannelData(message);
+  }
+
+  // One frame encoded and reported that much later; 16 times for a steady delay.
+  bool RoundTrips(int32_t ms, int times, int32_t* average = nullptr) {
+    bool check = false;
+    int32_t unused = -1;
+    for (int i = 0; i < times; ++i, ++frame_) {
+      manager.UpdateInfoAfterEncodeAFrame(frame_, 30);
+      clock.AdvanceMs(ms);
+      const auto number = static_cast<uint8_t>(frame_);
+      const std::vector<uint8_t> report{0xAA, 0xAA, 8, 6, 0, 1, 0, 0, 0, number, 0x80};
+      manager.OnReceivedBackChannelData(report);
+      manager.UpdateRoundTripDelay({&frame_, 1}, check, average ? *average : unused);
+    }
+    return check;
+  }
+
+  struct Check {
+    int32_t level = 0, adaptive_length = 0, loss = 0;
+  };
+  Check CheckBandwidth(int32_t pixels = kLargePicture) {
+    Check check;
+    manager.check_bandwidth(pixels, check.level, check.adaptive_length, check.loss);
+    return check;
+  }
+
+  SettableClock clock{1000000};
+  BcManager manager{&clock};
+
+ private:
+  uint32_t frame_ = 1;
+};
+
+TEST(SendDecisions, TheRateFollowsTheReports) {
+  const struct {
+    const char* name;
+    std::function<void(User&)> prepare;
+    int32_t pixels;
+    int32_t expected;  // kbit/s for the video's link
+  } cases[] = {
+      {"first check", [](User& user) { user.Report(1000, 0, 0); }, kLargePicture, 500},
+      {"calm",
+       [](User& user) {
+         user.CheckBandwidth();
+         user.Report(100, 0, 10);
+         user.manager.SetMaxVideoBitrate(2000);
+         user.manager.SetMaxVideoBandwidth(640);
+       },
+       kLargePicture, 665},
+      {"a little queued",
+       [](User& user) {
+         user.CheckBandwidth();
+         user.Report(100, 0, 25);
+         user.manager.SetMaxVideoBitrate(2000);
+         user.manager.SetMaxVideoBandwidth(640);
+       },
+       kLargePicture, 654},
+      {"much queued, but no longer round trip",
+       [](User& user) {
+         user.CheckBandwidth();
+         user.Report(100, 0, 50);
+         user.manager.SetMaxVideoBitrate(2000);
+         user.manager.SetMaxVideoBandwidth(640);
+       },
+       kLargePicture, 640},
+      {"long round trip and a queue",
+       [](User& user) {
+         user.CheckBandwidth();
+         user.RoundTrips(60, 16);
+         user.RoundTrips(500, 15);
+         user.Report(100, 0, 160);
+         user.manager.SetMaxVideoBitrate(2000);
+         user.manager.SetMaxVideoBandwidth(640);
+       },
+       kLargePicture, 620},
+      {"long round trip and a long queue: what the user receives",
+       [](User& user) {
+         user.CheckBandwidth();
+         user.RoundTrips(60, 16);
+         user.RoundTrips(500, 15);
+         user.Report(300, 0, 201);
+         user.manager.SetMaxVideoBandwidth(640);
+       },
+       kLargePicture, 300},
+      {"longer round trip than usual and a queue",
+       [](User& user) {
+         user.CheckBandwidth();
+         user.RoundTrips(60, 16);
+         user.RoundTrips(300, 13);
+         user.Report(100, 0, 201);
+         user.manager.SetMaxVideoBitrate(2000);
+         user.manager.SetMaxVideoBandwidth(640);
+       },
+       kLargePicture, 630},
+      {"never below what arrives",
+       [](User& user) {
+         user.CheckBandwidth();
+         user.Report(100, 0, 1000);
+         user.manager.SetMaxVideoBandwidth(30);
+       },
+       kLargePicture, 100},
+      {"the lowest rate",
+       [](User& user) {
+         user.CheckBandwidth();
+         user.Report(40, 0, 1000);
+         user.manager.SetMaxVideoBandwidth(30);
+       },
+       kLargePicture, 49},
+      {"lossy: twice what arrives",
+       [](User& user) {
+         user.CheckBandwidth();
+         user.Report(200, 0.9, 1000);
+         user.manager.SetMaxVideoBandwidth(640);
+       },
+       kLargePicture, 400},
+      {"small picture", [](User& user) { user.Report(600, 0, 0); }, 320 * 180, 400},
+      {"cap by the encoder",
+       [](User& user) {
+         user.Report(600, 0, 0);
+         user.manager.SetMaxVideoBitrate(250);
+       },
+       kLargePicture, 250},
+      {"cap beyond all sense",
+       [](User& user) {
+         user.CheckBandwidth();
+         user.Report(65535, 0, 1000);
+         user.manager.SetMaxVideoBitrate(UINT32_MAX);
+       },
+       1280 * 720, 65535},
+  };
+  for (const auto& one : cases) {
+    User user;
+    one.prepare(user);
+    user.CheckBandwidth(one.pixels);
+    EXPECT_EQ(user.manager.GetMaxVideoBandwidth(), one.expected) << one.name;
+    EXPECT_EQ(user.manager.GetTotalRate(), one.expected * 900 / 1000) << one.name;
+  }
+}
+
+TEST(SendDecisions, OtherTrafficLeavesLessButNeverNegativeRates) {
+  User user;
+  user.manager.SetReservedRate(90000);
+  user.Report(600, 0, 0);
+  user.CheckBandwidth();
+  EXPECT_EQ(user.manager.GetTotalRate(), 360);
+  user.manager.SetReservedRate(10000000);
+  user.CheckBandwidth();
+  EXPECT_EQ(user.manager.GetTotalRate(), 0);
+  EXPECT_EQ(user.manager.GetBitrate(), 0u);
+}
+
+TEST(SendDecisions, ProtectionFollowsTheSmoothedLoss) {
+  const struct {
+    double loss;  // smoothed
+    int32_t level, adaptive_length;
+    uint32_t bitrate;  // of 450
+  } cases[] = {{0, 0, 5, 450},    {0.0015, 0, 1, 450}, {0.03, 0, 1, 450},
+               {0.12, 3, 0, 337}, {0.22, 2, 0, 300},   {0.3, 1, 0, 225}};
+  for (const auto& one : cases) {
+    User user;
+    user.Report(600, one.loss * 8 / 3, 0);  // three eighths of a first report count
+    const User::Check check = user.CheckBandwidth();
+    EXPECT_EQ(check.level, one.level) << one.loss;
+    EXPECT_EQ(check.adaptive_length, one.adaptive_length) << one.loss;
+    EXPECT_EQ(user.manager.GetBitrate(), one.bitrate) << one.loss;
+    EXPECT_EQ(user.manager.GetFecRatioLevel(), one.level) << one.loss;
+    EXPECT_NEAR(check.loss, one.loss * 100, 1) << one.loss;
+
+    user.manager.SetFecLevel(25);
+    EXPECT_EQ(user.CheckBandwidth().level, 10) << "forced, and limited";
+    user.manager.SetFecMode(1);
+    EXPECT_EQ(user.CheckBandwidth().level, 0) << "frames are protected one by one";
+  }
+  User slow;
+  slow.manager.SetMaxVideoBitrate(120);
+  slow.Report(100, 0.3, 0);
+  EXPECT_EQ(slow.CheckBandwidth().level, 0) << "no room for parity";
+}
+
+TEST(SendDecisions, InFecModeOneFrameAnIntervalIsProtected) {
+  User user;
+  std::string levels;
+  const auto frame = [&](int32_t kind, bool connected) {
+    user.manager.SetReferenceKind(kind);
+    user.manager.SetFrameFecLevel(4, connected, 1000);
+    levels += std::to_string(user.manager.GetFecRatioLevel());
+    user.clock.AdvanceMs(300);
+  };
+  frame(0, true);
+  user.manager.SetFecMode(2);
+  for (int i = 0; i < 5; ++i) frame(0, true);
+  frame(0, false);
+  for (const int32_t kind : {1, 1, 1, 2}) frame(kind, true);
+  EXPECT_EQ(levels,
+            "4"
+            "10001"
+            "4"
+            "0001");
+}
+
+TEST(SendDecisions, ASuddenDelayAsksForACheckOnceThereAreEnoughSamples) {
+  User user;
+  int32_t average = -1;
+  EXPECT_FALSE(user.RoundTrips(900, 1, &average));
+  EXPECT_FALSE(user.RoundTrips(100, 14, &average));
+  EXPECT_EQ(average, -1);
+  EXPECT_FALSE(user.RoundTrips(100, 17, &average));
+  EXPECT_EQ(average, 100);
+  EXPECT_TRUE(user.RoundTrips(700, 1, &average));
+  EXPECT_EQ(average, 137);
+  EXPECT_FALSE(user.RoundTrips(100, 1, &average));
+}
+
+}  // namespace
+}  // namespace OrvanRTC
