@@ -128,19 +128,22 @@ class KernelRun {
   uint32_t NextShare(Style style);  // of the way from low to high
   uint8_t* NextBlock(size_t size, size_t alignment);
 
-  // Nanoseconds a call, in the best of some attempts.
+  // Nanoseconds a call, in the best of some attempts. Reading the clock costs more than a small
+  // kernel, so as many calls run between two readings as fill half a millisecond.
   template <typename Work>
   static double Time(const Work& call) {
     double best = 1e9;
-    for (int attempt = 0; attempt < 5; ++attempt) {
+    int calls = 1;
+    for (int attempt = 0; attempt < 5;) {
       const double start = CpuMicroseconds();
-      double used = 0;
-      int calls = 0;
-      for (; used < 500; used = CpuMicroseconds() - start) {
-        for (int i = 0; i < 100; ++i) call();
-        calls += 100;
+      for (int i = 0; i < calls; ++i) call();
+      const double used = CpuMicroseconds() - start;
+      if (used < 500) {
+        calls *= 2;
+        continue;
       }
       best = std::min(best, 1000 * used / calls);
+      ++attempt;
     }
     return best;
   }

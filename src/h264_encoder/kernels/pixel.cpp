@@ -2,6 +2,7 @@
 #include "h264_encoder/kernels/pixel.h"
 
 #include "h264_encoder/kernels/pixel_plain.h"
+#include "h264_encoder/kernels/variants.h"
 
 namespace OrvanRTC {
 namespace {
@@ -93,7 +94,7 @@ void InitSize(h264_pixel_function_t* table) {
 
 }  // namespace
 
-void h264_pixel_init(h264_pixel_function_t* table, [[maybe_unused]] CpuFeatures features) {
+void h264_pixel_init(h264_pixel_function_t* table, CpuFeatures features) {
   *table = {};
   InitSize<PIXEL_16x16, 16, 16>(table);
   InitSize<PIXEL_16x8, 16, 8>(table);
@@ -118,6 +119,9 @@ void h264_pixel_init(h264_pixel_function_t* table, [[maybe_unused]] CpuFeatures 
   h264_pixel_init_ssd_plain(table);
   h264_pixel_init_intra_plain(table);
   h264_pixel_init_ads_plain(table);
+  if (features & kCpuSse2) h264_pixel_init_sse2(table);
+  if (features & kCpuSsse3) h264_pixel_init_ssse3(table);
+  if (features & kCpuAvx2) h264_pixel_init_avx2(table);
 }
 
 void h264_pixel_select_metrics(h264_pixel_function_t* table, bool satd, bool satd_full_search) {

@@ -1,0 +1,20 @@
+// Faster forms of the tables, one function for each instruction set that pays. Each puts its
+// kernels over those that stand there, and runs only on a processor that has the instructions.
+//
+// The files behind it keep everything else in anonymous namespaces, also what they share through
+// headers: of an inline function in several of them the linker would keep one, perhaps the one that
+// an older processor cannot run.
+#ifndef H264_ENCODER_KERNELS_VARIANTS_H_
+#define H264_ENCODER_KERNELS_VARIANTS_H_
+
+namespace OrvanRTC {
+
+struct h264_pixel_function_t;
+
+void h264_pixel_init_sse2(h264_pixel_function_t* table);
+void h264_pixel_init_ssse3(h264_pixel_function_t* table);
+void h264_pixel_init_avx2(h264_pixel_function_t* table);
+
+}  // namespace OrvanRTC
+
+#endif  // H264_ENCODER_KERNELS_VARIANTS_H_
