@@ -58,6 +58,15 @@ constexpr Integer FloatTo(double value) {
 constexpr int16_t FloatToInt16(double value) { return FloatTo<int16_t>(value); }
 constexpr int32_t FloatToInt32(double value) { return FloatTo<int32_t>(value); }
 
+// For memories that decay: denormal numbers would make silence the slowest input.
+template <typename Float>
+void FlushDenormals(Float* memory, int count) {
+  constexpr float kSmallest = 1e-20f;
+  for (int i = 0; i < count; ++i) {
+    if (memory[i] < kSmallest && memory[i] > -kSmallest) memory[i] = 0;
+  }
+}
+
 }  // namespace OrvanRTC
 
 #endif  // COMMON_NUMBERS_H_

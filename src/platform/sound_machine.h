@@ -9,8 +9,8 @@
 #include <string>
 #include <vector>
 
+#include "common/sample_queue.h"
 #include "platform/core_audio.h"
-#include "platform/sample_queue.h"
 #include "platform/system_state.h"
 
 namespace OrvanRTC {

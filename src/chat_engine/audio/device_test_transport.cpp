@@ -90,7 +90,7 @@ int32_t DeviceTestTransport::PlayCodedFile(const char* file, int32_t bit_rate) {
   reader->SetBitRate(bit_rate);
   if (!reader->Open(file)) return -1;
   std::lock_guard<std::mutex> guard(lock_);
-  decoded_.Reset();
+  decoded_.Clear();
   coded_file_ = std::move(reader);
   return 0;
 }
@@ -164,15 +164,15 @@ int32_t DeviceTestTransport::NeedMorePlayData(uint32_t samples_per_channel,
     std::lock_guard<std::mutex> guard(lock_);
     int16_t frame[2 * kCodedBlock];
     int32_t count = 0;
-    while (coded_file_ && !decoded_.HasAtLeast(kCodedBlock)) {
+    while (coded_file_ && decoded_.size() < kCodedBlock) {
       if (coded_file_->ReadFrame(frame, &count)) {
-        decoded_.Write(frame, static_cast<size_t>(count));
+        decoded_.Append(frame, static_cast<size_t>(count));
       } else {
         coded_file_.reset();
       }
     }
     if (coded_file_) {
-      decoded_.Read(frame, kCodedBlock);
+      decoded_.Take(frame, kCodedBlock);
       const int result = Resample(frame, kCodedBlock, 1, kCodedRate, out,
                                   static_cast<int>(samples_per_channel) * channels, channels, rate,
                                   &playout_resampler_);

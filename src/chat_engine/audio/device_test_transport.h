@@ -10,9 +10,9 @@
 
 #include "chat_engine/audio/capture_test_file.h"
 #include "chat_engine/audio/engine_callbacks.h"
-#include "chat_engine/file/audio_fifo.h"
 #include "chat_engine/file/audio_file.h"
 #include "chat_engine/host_object.h"
+#include "common/sample_queue.h"
 #include "common_audio/audio_frame.h"
 #include "common_audio/audio_level.h"
 #include "common_audio/resampler/push_resampler.h"
@@ -71,7 +71,7 @@ class DeviceTestTransport : public AudioTransport {
   std::unique_ptr<AudioFileWriter> writer_;
 
   std::unique_ptr<AudioFileReader> coded_file_;  // null: the other one plays, if there is one
-  AudioFifo decoded_;
+  SampleQueue decoded_;
   PushResampler playout_resampler_;
   CaptureTestFile media_file_;
 };

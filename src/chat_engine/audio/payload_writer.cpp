@@ -3,6 +3,8 @@
 
 #include <cstring>
 
+#include "common/byte_order.h"
+
 namespace OrvanRTC {
 namespace {
 
@@ -87,31 +89,22 @@ int32_t PayloadWriter::WriteRedundancy(const EncodedFrame& frame, Payload* paylo
   const auto& offsets = parts->fragmentationOffset;
   const auto& types = parts->fragmentationPlType;
   const uint32_t size = static_cast<uint32_t>(frame.length);
-  const uint32_t room = sizeof(buffer_) - kRedundancyHeader;
   if (offsets[0] > size || lengths[0] > size - offsets[0]) return -1;
 
-  uint8_t* out = buffer_ + kRedundancyHeader;
+  BigEndianWriter out({buffer_ + kRedundancyHeader, sizeof(buffer_) - kRedundancyHeader});
   // A block header has 10 bits for the length and 14 for the time; what does not fit stays behind.
-  if (parts->fragmentationVectorSize > 1 && lengths[1] < 1024 &&
-      parts->fragmentationTimeDiff[1] < 16384) {
+  const bool has_copy = parts->fragmentationVectorSize > 1 && lengths[1] < 1024 &&
+                        parts->fragmentationTimeDiff[1] < 16384;
+  if (has_copy) {
     if (offsets[1] > size || lengths[1] > size - offsets[1]) return -1;
-    if (lengths[0] + lengths[1] + 5 > room) return -1;
-    const uint32_t header =
-        static_cast<uint32_t>(parts->fragmentationTimeDiff[1]) << 10 | lengths[1];
-    *out++ = 0x80 | types[1];
-    *out++ = static_cast<uint8_t>(header >> 16);
-    *out++ = static_cast<uint8_t>(header >> 8);
-    *out++ = static_cast<uint8_t>(header);
-    *out++ = types[0] & 0x7F;
-    memcpy(out, frame.data + offsets[1], lengths[1]);
-    out += lengths[1];
-  } else {
-    if (lengths[0] + 1 > room) return -1;
-    *out++ = types[0] & 0x7F;
+    out.Write8(0x80 | types[1]);
+    out.Write24(static_cast<uint32_t>(parts->fragmentationTimeDiff[1]) << 10 | lengths[1]);
   }
-  memcpy(out, frame.data + offsets[0], lengths[0]);
-  out += lengths[0];
-  payload->length = static_cast<int32_t>(out - buffer_);
+  out.Write8(types[0] & 0x7F);
+  if (has_copy) out.WriteBytes({frame.data + offsets[1], lengths[1]});
+  out.WriteBytes({frame.data + offsets[0], lengths[0]});
+  if (out.Failed()) return -1;
+  payload->length = static_cast<int32_t>(kRedundancyHeader + out.Position());
   payload->payload_type = kRedundancyPayloadType;
   return 1;
 }

@@ -2,8 +2,8 @@
 // went wrong.
 #include <cstdio>
 
-#include "chat_engine/file/audio_fifo.h"
 #include "chat_engine/file/audio_file.h"
+#include "common/sample_queue.h"
 #include "platform/media/media_foundation.h"
 
 namespace OrvanRTC {
@@ -35,15 +35,15 @@ class MediaFileReader final : public AudioFileReader {
 
   bool Read10Ms(int16_t* samples) override {
     const size_t block = static_cast<size_t>(SamplesPer10Ms());
-    while (reader_ && !is_at_end_ && !fifo_.HasAtLeast(block)) ReadSample();
-    if (!reader_ || !fifo_.HasAtLeast(block)) return false;
-    fifo_.Read(samples, block);
+    while (reader_ && !is_at_end_ && fifo_.size() < block) ReadSample();
+    if (!reader_ || fifo_.size() < block) return false;
+    fifo_.Take(samples, block);
     return true;
   }
 
   bool Close() override {
     reader_.Release();
-    fifo_.Reset();
+    fifo_.Clear();
     return true;
   }
 
@@ -52,7 +52,7 @@ class MediaFileReader final : public AudioFileReader {
       std::printf("Fail to rewind the audio file\n");
       return false;
     }
-    fifo_.Reset();
+    fifo_.Clear();
     is_at_end_ = false;
     return true;
   }
@@ -103,13 +103,13 @@ class MediaFileReader final : public AudioFileReader {
         FAILED(buffer->Lock(&data, nullptr, &length))) {
       return;
     }
-    fifo_.Write(reinterpret_cast<const int16_t*>(data), length / sizeof(int16_t));
+    fifo_.Append(reinterpret_cast<const int16_t*>(data), length / sizeof(int16_t));
     buffer->Unlock();
   }
 
   ComPointer<IMFSourceReader> reader_;
   MediaFormat format_;
-  AudioFifo fifo_;
+  SampleQueue fifo_;
   bool is_at_end_ = false;
 };
 

@@ -1,8 +1,8 @@
 // Writes AAC through the system's sink writer. Says on the standard output what went wrong.
 #include <cstdio>
 
-#include "chat_engine/file/audio_fifo.h"
 #include "chat_engine/file/audio_file_writer_base.h"
+#include "common/sample_queue.h"
 #include "common_audio/resampler/push_resampler.h"
 #include "platform/media/media_foundation.h"
 
@@ -27,7 +27,7 @@ class MediaFileWriter final : public AudioFileWriterBase {
       return false;
     }
     SetFormat(sample_rate_hz, channels);
-    fifo_.Reset();
+    fifo_.Clear();
     next_time_ = 0;
     return true;
   }
@@ -38,8 +38,8 @@ class MediaFileWriter final : public AudioFileWriterBase {
     const int count = Resample(block, samples_per_10ms_ / channels_, channels_, sample_rate_,
                                converted, kOutputRate / 100 + 5, 1, kOutputRate, &resampler_);
     if (count < 0) return count;
-    fifo_.Write(converted, static_cast<size_t>(count));
-    if (!fifo_.HasAtLeast(kSamplesPerFrame)) return 0;
+    fifo_.Append(converted, static_cast<size_t>(count));
+    if (fifo_.size() < kSamplesPerFrame) return 0;
     const HRESULT result = WriteFrame();
     if (FAILED(result)) Tell(result);
     return FAILED(result) ? -1 : 0;
@@ -80,7 +80,7 @@ class MediaFileWriter final : public AudioFileWriterBase {
     if (FAILED(result)) return result;
     BYTE* data = nullptr;
     if (FAILED(result = buffer->Lock(&data, nullptr, nullptr))) return result;
-    fifo_.Read(reinterpret_cast<int16_t*>(data), kSamplesPerFrame);
+    fifo_.Take(reinterpret_cast<int16_t*>(data), kSamplesPerFrame);
     buffer->Unlock();
     buffer->SetCurrentLength(kBytes);
     if (FAILED(result = MFCreateSample(sample.Receive()))) return result;
@@ -94,7 +94,7 @@ class MediaFileWriter final : public AudioFileWriterBase {
   ComPointer<IMFSinkWriter> writer_;
   DWORD stream_ = 0;
   int64_t next_time_ = 0;  // 100 ns
-  AudioFifo fifo_;
+  SampleQueue fifo_;
   PushResampler resampler_;
 };
 

@@ -28,13 +28,6 @@ constexpr float kMaxGain = 8;
 constexpr float kMaxHighBand = 0.15f;
 constexpr float kMaxSynthesisGain = 20;
 
-// Decaying memories must not end among the denormal numbers, which are slow.
-void DropDenormals(float* memory, int count) {
-  for (int i = 0; i < count; ++i) {
-    if (std::fabs(memory[i]) < 1e-20f) memory[i] = 0;
-  }
-}
-
 // output[n] = sum of zeros[k] * input[n - k]; memory holds the last inputs of the previous call.
 template <int kOrder>
 void FilterZeros(const float* zeros, const float* input, int count, float* memory, float* output) {
@@ -60,7 +53,7 @@ void FilterPoles(const float* poles, float* data, int count, float* memory) {
   }
   std::copy_n(line + kOrder, count, data);
   std::copy_n(line + count, kOrder, memory);
-  DropDenormals(memory, kOrder);
+  FlushDenormals(memory, kOrder);
 }
 
 float SumOfMagnitudes(const float* values, int count) {

@@ -7,8 +7,8 @@
 #include <numbers>
 
 #include "common/numbers.h"
+#include "common/sample_queue.h"
 #include "common_audio/real_dft.h"
-#include "common_audio/ring_buffer.h"
 #include "common_audio/signal_processing/signal_processing.h"
 #include "modules/audio_coding/jitter_buffer/audio_multi_vector.h"
 #include "modules/audio_coding/jitter_buffer/dsp_utils.h"
@@ -26,17 +26,6 @@ constexpr int kMaxFrameCount = 2000;
 constexpr int kMaxQuietFrames = 100;
 // Keeps the spectra out of the denormals through digital silence.
 constexpr float kFloor = 1e-6f;
-
-struct RingBufferDeleter {
-  void operator()(RingBuffer* buffer) const { RingBuffer_Free(buffer); }
-};
-using SampleQueue = std::unique_ptr<RingBuffer, RingBufferDeleter>;
-
-SampleQueue CreateQueue(int samples) {
-  SampleQueue queue(RingBuffer_Create(samples, sizeof(int16_t)));
-  RingBuffer_Init(queue.get());
-  return queue;
-}
 
 // How fast the spectra follow a frame.
 struct Smoothing {
@@ -58,8 +47,8 @@ struct BackgroundGenerator::State {
   int32_t synthesis_state1[kSplQmfStateSize] = {};
   int32_t synthesis_state2[kSplQmfStateSize] = {};
 
-  SampleQueue input = CreateQueue(kFrame + 2 * kPiece);
-  SampleQueue output = CreateQueue(kMaxNoiseLength + kFrame);
+  SampleQueue input;
+  SampleQueue output;
 
   float previous_frame[kFrame];
   float power[kBins];    // smoothed
@@ -99,18 +88,18 @@ void BackgroundGenerator::State::Clear() {
   frame_count = 0;
   quiet_frames = 0;
   seed = 777;
-  RingBuffer_Init(input.get());
-  RingBuffer_Init(output.get());
+  input.Clear();
+  output.Clear();
   for (int i = 0; i < kFftSize; ++i) {
     window[i] = static_cast<float>(std::sin(std::numbers::pi * i / kFftSize));
   }
 }
 
 void BackgroundGenerator::State::AnalyzePiece(const int16_t* piece) {
-  RingBuffer_Write(input.get(), piece, kPiece);
-  while (RingBuffer_AvailableRead(input.get()) >= kFrame) {
+  input.Append(piece, kPiece);
+  while (input.size() >= kFrame) {
     int16_t samples[kFrame];
-    RingBuffer_Read(input.get(), nullptr, samples, kFrame);
+    input.Take(samples, kFrame);
     float frame[kFrame];
     std::copy_n(samples, kFrame, frame);
     LearnFrame(frame);
@@ -168,17 +157,17 @@ void BackgroundGenerator::State::Generate(int16_t* noise, int count) {
   const int block = sample_rate_hz / 100;
   int target = (count + block - 1) / block * block;
   if (split) target /= 2;
-  while (static_cast<int>(RingBuffer_AvailableRead(output.get())) < target) SynthesizeFrame();
+  while (static_cast<int>(output.size()) < target) SynthesizeFrame();
 
   if (!split) {
-    RingBuffer_Read(output.get(), nullptr, noise, count);
+    output.Take(noise, count);
     return;
   }
   for (int done = 0; done < count; done += kSplQmfBlock) {
     int16_t low_band[kSplQmfBlock / 2];
     const int16_t high_band[kSplQmfBlock / 2] = {};
     int16_t merged[kSplQmfBlock];
-    RingBuffer_Read(output.get(), nullptr, low_band, kSplQmfBlock / 2);
+    output.Take(low_band, kSplQmfBlock / 2);
     SplQmfSynthesis(low_band, high_band, merged, synthesis_state1, synthesis_state2);
     std::copy_n(merged, std::min(kSplQmfBlock, count - done), noise + done);
   }
@@ -207,7 +196,7 @@ void BackgroundGenerator::State::SynthesizeFrame() {
     samples[i] = FloatToInt16(data[i] / kFrame * window[i] + tail[i]);
     tail[i] = data[kFrame + i] / kFrame * window[kFrame + i];
   }
-  RingBuffer_Write(output.get(), samples, kFrame);
+  output.Append(samples, kFrame);
 }
 
 void BackgroundGenerator::State::ApplyFade(int16_t* noise, int count) {
@@ -224,7 +213,6 @@ BackgroundGenerator::BackgroundGenerator() : state_(std::make_unique<State>()) {
 BackgroundGenerator::~BackgroundGenerator() = default;
 
 int BackgroundGenerator::Init() {
-  if (state_->input == nullptr || state_->output == nullptr) return -1;
   state_->Clear();
   Reset();
   return 0;

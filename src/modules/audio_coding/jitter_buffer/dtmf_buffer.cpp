@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "common/byte_order.h"
 #include "modules/audio_coding/jitter_buffer/packet.h"
 
 namespace OrvanRTC {
@@ -20,10 +21,12 @@ int DtmfBuffer::ParseEvent(uint32_t rtp_timestamp, const uint8_t* payload, int l
                            DtmfEvent* event) {
   if (payload == nullptr || event == nullptr) return kInvalidPointer;
   if (length < 4) return kPayloadTooShort;
-  event->event_no = payload[0];
-  event->end_bit = (payload[1] & 0x80) != 0;
-  event->volume = payload[1] & 0x3F;
-  event->duration = payload[2] << 8 | payload[3];
+  BigEndianReader reader({payload, 4});
+  event->event_no = reader.Read8();
+  const uint8_t end_and_volume = reader.Read8();
+  event->end_bit = (end_and_volume & 0x80) != 0;
+  event->volume = end_and_volume & 0x3F;
+  event->duration = reader.Read16();
   event->timestamp = rtp_timestamp;
   return kOK;
 }

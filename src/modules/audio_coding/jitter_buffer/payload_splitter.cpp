@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "common/byte_order.h"
 #include "modules/audio_coding/jitter_buffer/decoder_database.h"
 
 namespace OrvanRTC {
@@ -46,32 +47,27 @@ constexpr SampleGeometry kSampleGeometries[] = {
 
 bool ParseRed(const uint8_t* payload, int length, std::vector<RedBlock>* blocks) {
   blocks->clear();
-  int position = 0;
+  BigEndianReader reader({payload, static_cast<size_t>(std::max(length, 0))});
   for (bool primary = false; !primary;) {
-    primary = position < length && !(payload[position] & 0x80);
-    const int header_length = primary ? 1 : 4;
-    if (length - position < header_length) {
-      blocks->clear();  // where the data would begin is not known
-      return false;
-    }
-    const uint8_t* header = payload + position;
-    RedBlock block = {static_cast<uint8_t>(header[0] & 0x7F), 0, 0, 0, primary};
-    if (!primary) {
-      block.timestamp_offset = header[1] << 6 | header[2] >> 2;
-      block.length = (header[2] & 3) << 8 | header[3];
-    }
-    blocks->push_back(block);
-    position += header_length;
+    const uint8_t type = reader.Read8();
+    primary = (type & 0x80) == 0;
+    const uint32_t offset_and_length = primary ? 0 : reader.Read24();
+    blocks->push_back({static_cast<uint8_t>(type & 0x7F), offset_and_length >> 10, 0,
+                       static_cast<int>(offset_and_length & 0x3FF), primary});
+  }
+  if (reader.Failed()) {
+    blocks->clear();  // where the data would begin is not known
+    return false;
   }
   // The data follows all headers, in their order; the primary block takes what is left.
   for (auto block = blocks->begin(); block != blocks->end(); ++block) {
-    block->start = position;
-    if (block->primary) block->length = length - position;
-    if (block->length > length - position) {
+    block->start = static_cast<int>(reader.Position());
+    if (block->primary) block->length = static_cast<int>(reader.Remaining());
+    reader.Skip(static_cast<size_t>(block->length));
+    if (reader.Failed()) {
       blocks->erase(block, blocks->end());
       return false;
     }
-    position += block->length;
   }
   return true;
 }

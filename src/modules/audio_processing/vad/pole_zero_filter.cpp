@@ -1,6 +1,6 @@
 #include "modules/audio_processing/vad/pole_zero_filter.h"
 
-#include <cmath>
+#include "common/numbers.h"
 
 namespace OrvanRTC {
 namespace {
@@ -42,10 +42,7 @@ void PoleZeroFilter::Filter(const int16_t* in, int length, float* out) {
     Remember(sum, past_outputs_, denominator_order_);
     out[n] = static_cast<float>(sum);
   }
-  // In silence the outputs must not fade into denormal numbers.
-  for (double& output : past_outputs_) {
-    if (std::fabs(output) < 1e-20) output = 0;
-  }
+  FlushDenormals(past_outputs_, kMaxFilterOrder);
 }
 
 }  // namespace OrvanRTC

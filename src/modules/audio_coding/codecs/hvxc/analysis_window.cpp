@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "common/numbers.h"
 #include "modules/audio_coding/codecs/hvxc/dsp_kernels.h"
 #include "modules/audio_coding/codecs/hvxc/hvxc.h"
 
@@ -40,8 +41,8 @@ void AdvanceWindow(const int16_t* frame, HvxcHighPass* filter, HvxcAnalysisWindo
     window->samples[kKept + i] = frame[i];
     window->filtered[kKept + i] = static_cast<float>(second / kDivisor);
   }
-  FlushSmallValues(filter->memories[0], 4);
-  FlushSmallValues(filter->memories[1], 4);
+  FlushDenormals(filter->memories[0], 4);
+  FlushDenormals(filter->memories[1], 4);
   WindowedMagnitudes(window->filtered, window->magnitudes);
 }
 

@@ -37,15 +37,6 @@ inline constexpr int kHvxcEnvelopePoints = 44;
 inline constexpr float kHvxcEnvelopeStep = 972.8f / kHvxcEnvelopePoints;
 constexpr float HvxcHarmonicStep(float pitch) { return 2048.0f / pitch; }
 
-// Values below this in a filter memory are flushed: denormals would make silence the slowest input.
-inline constexpr float kHvxcSmallestMemory = 1e-20f;
-template <typename Float>
-void FlushSmallValues(Float* memory, int count) {
-  for (int i = 0; i < count; ++i) {
-    if (memory[i] < kHvxcSmallestMemory && memory[i] > -kHvxcSmallestMemory) memory[i] = 0;
-  }
-}
-
 }  // namespace OrvanRTC
 
 #endif  // MODULES_AUDIO_CODING_CODECS_HVXC_DSP_KERNELS_H_

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/numbers.h"
 #include "modules/audio_coding/codecs/hvxc/dsp_kernels.h"
 #include "modules/audio_coding/codecs/hvxc/frame_format.h"
 
@@ -54,7 +55,7 @@ void SynthesiseVoiced(const HvxcVoicingPair& voicing, const HvxcLspPair& lsps, i
     segments[s] = MakePostfilterSegment(a, std::clamp(tilt, -0.5f, 0.0f), base ? 0.4f : 0.5f,
                                         base ? 0.9f : 0.8f);
   }
-  FlushSmallValues(path->outputs, kHvxcOrder);
+  FlushDenormals(path->outputs, kHvxcOrder);
   RunPostfilter(segments, kSegments, 40, &path->postfilter, samples);
 }
 
@@ -67,7 +68,7 @@ void SynthesiseUnvoiced(const HvxcLspPair& lsps, HvxcSynthesisPath* path, float*
     RunSynthesis(a, kLength, path->outputs, samples + half * kLength);
     segments[half] = MakePostfilterSegment(a, -0.1f, 0.5f, 0.8f);
   }
-  FlushSmallValues(path->outputs, kHvxcOrder);
+  FlushDenormals(path->outputs, kHvxcOrder);
   RunPostfilter(segments, 2, 20, &path->postfilter, samples);
 }
 

@@ -64,7 +64,7 @@ void RunSection(const Section& section, double* memory, float* samples) {
     samples[n] = static_cast<float>(section.gain * y);
   }
   memory[0] = x1, memory[1] = x2, memory[2] = y1, memory[3] = y2;
-  FlushSmallValues(memory, 4);
+  FlushDenormals(memory, 4);
 }
 
 // The newer values of the last output frame become the older ones.

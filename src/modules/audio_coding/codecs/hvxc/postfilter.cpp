@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "common/numbers.h"
 #include "modules/audio_coding/codecs/hvxc/dsp_kernels.h"
 
 namespace OrvanRTC {
@@ -89,9 +90,9 @@ void RunPostfilter(const HvxcPostfilterSegment* segments, int segment_count, int
   filter->last_segment = *previous;
   std::copy_n(inputs + kHvxcFrameSamples, kHistory, filter->inputs);
   std::copy_n(outputs + kHvxcFrameSamples, kHistory, filter->outputs);
-  FlushSmallValues(&filter->last_sample, 1);
-  FlushSmallValues(filter->inputs, kHistory);
-  FlushSmallValues(filter->outputs, kHistory);
+  FlushDenormals(&filter->last_sample, 1);
+  FlushDenormals(filter->inputs, kHistory);
+  FlushDenormals(filter->outputs, kHistory);
 }
 
 }  // namespace OrvanRTC

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "common/numbers.h"
 #include "modules/audio_coding/codecs/hvxc/dsp_kernels.h"
 #include "modules/audio_coding/codecs/hvxc/hvxc.h"
 
@@ -197,9 +198,9 @@ void vxc_subframe_search_enh(const HvxcTables& tables, const Filters& filters, c
 }
 
 void FlushMemory(VxcMemory* memory) {
-  FlushSmallValues(memory->weighting_inputs, kHistory);
-  FlushSmallValues(memory->excitation, kHistory);
-  FlushSmallValues(memory->weighted_synthesis, kHvxcOrder);
+  FlushDenormals(memory->weighting_inputs, kHistory);
+  FlushDenormals(memory->excitation, kHistory);
+  FlushDenormals(memory->weighted_synthesis, kHvxcOrder);
 }
 
 }  // namespace
@@ -224,7 +225,7 @@ void vxc_encode(const HvxcTables& tables, const float* samples, int32_t vuv, con
                         &indices->gain[i], error + kHalf * i);
   }
   FlushMemory(&coder->base);
-  FlushSmallValues(coder->synthesis, kHvxcOrder);
+  FlushDenormals(coder->synthesis, kHvxcOrder);
   if (!enhancement) return;
   for (int i = 0; i < 4; ++i) {
     vxc_subframe_search_enh(tables, filters, error + kQuarter * i, &coder->enhancement,

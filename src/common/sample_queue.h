@@ -1,6 +1,6 @@
 // Interleaved 16-bit samples, first in, first out. Its memory follows the longest queue.
-#ifndef PLATFORM_SAMPLE_QUEUE_H_
-#define PLATFORM_SAMPLE_QUEUE_H_
+#ifndef COMMON_SAMPLE_QUEUE_H_
+#define COMMON_SAMPLE_QUEUE_H_
 
 #include <algorithm>
 #include <cstddef>
@@ -14,7 +14,7 @@ class SampleQueue {
   size_t size() const { return samples_.size() - begin_; }
 
   void Append(const int16_t* samples, size_t count) {
-    if (begin_ >= samples_.size() - begin_) {
+    if (begin_ >= size()) {
       samples_.erase(samples_.begin(), samples_.begin() + static_cast<ptrdiff_t>(begin_));
       begin_ = 0;
     }
@@ -41,4 +41,4 @@ class SampleQueue {
 
 }  // namespace OrvanRTC
 
-#endif  // PLATFORM_SAMPLE_QUEUE_H_
+#endif  // COMMON_SAMPLE_QUEUE_H_
