@@ -3,6 +3,7 @@
 #define H264_ENCODER_COMMON_BITSTREAM_H_
 
 #include <bit>
+#include <cstddef>
 #include <cstdint>
 
 namespace OrvanRTC {
@@ -41,7 +42,7 @@ struct bs_t {
   int32_t i_pending;  // 0 to 7 between two writes.
 };
 
-inline void bs_init(bs_t* s, uint8_t* data, int size) { *s = {data, data, data + size, 0, 0}; }
+inline void bs_init(bs_t* s, uint8_t* data, size_t size) { *s = {data, data, data + size, 0, 0}; }
 
 // At most 32 bits, with nothing above them set.
 inline void bs_write(bs_t* s, int count, uint32_t bits) {

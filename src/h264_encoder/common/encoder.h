@@ -2,6 +2,7 @@
 #ifndef H264_ENCODER_COMMON_ENCODER_H_
 #define H264_ENCODER_COMMON_ENCODER_H_
 
+#include <cstddef>
 #include <cstdint>
 #include <type_traits>
 
@@ -30,6 +31,16 @@ constexpr int COST_MAX = 1 << 28;
 // Lists of frames end with null.
 constexpr int H264_UNUSED_FRAMES = H264_REF_MAX + 8;
 
+// Kinds of residual blocks, as the standard numbers them (ctxBlockCat).
+enum h264_block_category : int32_t {
+  DCT_LUMA_DC = 0,
+  DCT_LUMA_AC = 1,
+  DCT_LUMA_4x4 = 2,
+  DCT_CHROMA_DC = 3,
+  DCT_CHROMA_AC = 4,
+  DCT_LUMA_8x8 = 5,
+};
+
 // Noise-reduction categories.
 enum h264_nr_category : int32_t { NR_LUMA_4x4 = 0, NR_LUMA_8x8 = 1, NR_CHROMA_4x4 = 2 };
 
@@ -37,7 +48,7 @@ struct h264_output_t {
   int32_t i_nal;
   int32_t i_nals_allocated;
   h264_nal_t* nal;
-  int32_t i_bitstream;  // bytes at p_bitstream, the raw payloads
+  size_t i_bitstream;  // bytes at p_bitstream, the raw payloads
   uint8_t* p_bitstream;
   bs_t bs;
 };
@@ -90,7 +101,7 @@ struct h264_t {
 
   h264_output_t out;
   uint8_t* nal_buffer;  // the units as they are sent
-  int32_t nal_buffer_size;
+  size_t nal_buffer_size;
 
   int32_t i_frame;  // number of the picture being coded, -1 after open
   int32_t i_caller_counter;
@@ -118,6 +129,7 @@ struct h264_t {
   h264_slice_header_t sh;
   h264_sps_t sps;
   h264_pps_t pps;
+  h264_pps_t pps_written;  // As the far end has it.
   h264_cabac_t cabac;
 
   h264_frames_t frames;

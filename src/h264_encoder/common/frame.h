@@ -23,19 +23,6 @@ struct h264_image_t {
   uint8_t* plane[4];    // An input picture is only read.
 };
 
-struct h264_sei_payload_t {
-  int32_t payload_size;
-  int32_t payload_type;
-  uint8_t* payload;
-};
-
-struct h264_sei_t {
-  int32_t num_payloads;
-  h264_sei_payload_t* payloads;
-  // Releases each payload's bytes, then the array; null leaves them to the caller.
-  void (*sei_free)(void* memory);
-};
-
 // What the caller hands in, and what comes out beside the stream.
 struct h264_picture_t {
   int32_t i_type;
@@ -45,7 +32,6 @@ struct h264_picture_t {
   int64_t i_pts;
   int64_t i_dts;
   h264_image_t img;  // Output: the reconstruction, valid until the next picture.
-  h264_sei_t extra_sei;
   void* opaque;
 };
 
@@ -118,8 +104,7 @@ struct h264_frame_t {
   int32_t* i_row_bits;
   float* f_row_qp;
   float* f_row_qscale;
-  float* f_qp_offset;  // by macroblock, as the next
-  float* f_qp_offset_aq;
+  float* f_qp_offset;             // by macroblock, as the next
   uint16_t* i_inv_qscale_factor;  // 8.8
   int32_t b_intra_calculated;
   uint16_t* i_intra_cost;  // lowres_costs[0][0]
@@ -130,18 +115,12 @@ struct h264_frame_t {
   int32_t i_reference_count;  // holders; at 0 the frame goes back to its pool
 
   int32_t b_corrupt;  // never a reference
-  h264_sei_t extra_sei;
   void* opaque;
   int32_t b_acknowledged;  // the status that the far end reported
   int32_t b_long_term;
   int32_t i_long_term_idx;
   int32_t i_lt_max_count;  // the bound of long-term indices that it signalled, -1 for none
   int32_t b_skip_frame;    // every macroblock is skipped
-};
-
-struct h264_sync_frame_list_t {
-  h264_frame_t* list[4];  // null-terminated
-  int32_t i_size;
 };
 
 }  // namespace OrvanRTC

@@ -210,10 +210,9 @@ struct h264_mb_t {
   uint8_t (*non_zero_count)[48];    // raster order, 16 for each plane
   int8_t* chroma_pred_mode;
   uint8_t (*mvd[2])[8][2];
-  int8_t* mb_transform_size;
+  uint8_t* mb_transform_size;
   int16_t* slice_table;   // first macroblock of the slice; -1: not coded yet
   uint8_t* p_weight_buf;  // a weighted reference: luma with its borders
-  size_t i_weight_buf_size;
 
   int32_t i_type;
   int32_t i_partition;

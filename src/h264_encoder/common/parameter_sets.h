@@ -105,12 +105,19 @@ struct h264_ref_pic_order_t {
   int32_t i_long_term_pic_num;
 };
 
+// Memory-management operations that the encoder uses.
+enum h264_mmco_op : int32_t {
+  MMCO_UNMARK_SHORT_TERM = 1,
+  MMCO_MAX_LONG_TERM_IDX = 4,
+  MMCO_MARK_CURRENT_LONG_TERM = 6,
+};
+
 struct h264_mmco_t {
   int32_t i_difference_of_pic_nums_minus1;
   int32_t i_long_term_idx;
   int32_t i_max_long_term_idx_plus1;
   int32_t i_frame_num;  // of the picture that operation 1 names; not written
-  int32_t i_op;
+  int32_t i_op;         // h264_mmco_op
 };
 
 // The longest plan: a new bound of long-term indices, 16 removals and a mark.
@@ -127,15 +134,11 @@ struct h264_slice_header_t {
   int32_t i_idr_pic_id;  // -1: no IDR
   int32_t b_long_term_reference;
   int32_t i_poc;
-  int32_t i_delta_poc_bottom;
   int32_t b_num_ref_idx_override;
   int32_t i_num_ref_idx_l0_active;
-  int32_t b_ref_pic_list_reordering;
   h264_ref_pic_order_t ref_pic_list_order[H264_REF_MAX];
-  int32_t b_weighted_pred;
   h264_weight_t weight[H264_REF_MAX][3];  // by reference and plane (Y, U, V)
   int32_t i_mmco_command_count;
-  int32_t b_mmco5;
   h264_mmco_t mmco[H264_MMCO_MAX];
   int32_t i_cabac_init_idc;
   int32_t i_qp;

@@ -1,0 +1,31 @@
+// Turns the chosen mode of the macroblock into coefficients and its reconstruction.
+#ifndef H264_ENCODER_MACROBLOCK_ENCODE_H_
+#define H264_ENCODER_MACROBLOCK_ENCODE_H_
+
+#include "h264_encoder/common/encoder.h"
+
+namespace OrvanRTC {
+
+// May turn the type into P_SKIP when nothing is left to code.
+void h264_macroblock_encode(h264_t* h);
+
+// One intra block, which is predicted first if wanted. A null edge is built here.
+void h264_mb_encode_i4x4(h264_t* h, int block, int qp, int mode, bool predict);
+void h264_mb_encode_i8x8(h264_t* h, int block, int qp, int mode, uint8_t* edge, bool predict);
+
+// Before a 4x4 block is predicted: where no samples exist above to the right, the last one above
+// stands in for them.
+void h264_mb_fill_topright(h264_t* h, int block);
+
+// Whether the macroblock may be coded as P_SKIP; its prediction is then in place.
+bool h264_macroblock_probe_skip(h264_t* h);
+
+// Whether a macroblock of this kind may use the 8x8 transform.
+bool h264_mb_transform_8x8_allowed(const h264_t* h);
+
+// After each picture.
+void h264_noise_reduction_update(h264_t* h);
+
+}  // namespace OrvanRTC
+
+#endif  // H264_ENCODER_MACROBLOCK_ENCODE_H_

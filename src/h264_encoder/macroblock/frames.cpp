@@ -1,0 +1,283 @@
+// Frames: one block of memory each, recycled through pools; copies of input pictures; borders.
+#include "h264_encoder/macroblock/frames.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+#include "h264_encoder/common/table_layout.h"
+#include "system_wrappers/aligned_malloc.h"
+
+namespace OrvanRTC {
+namespace {
+
+// Rows whose distance is a large power of two would share the same few lines of the cache.
+int PaddedStride(int width, int power) {
+  constexpr int kAlignment = 64;
+  const int stride = (width + 2 * PADH + kAlignment - 1) / kAlignment * kAlignment;
+  return stride % power == 0 ? stride + kAlignment : stride;
+}
+
+size_t PlaneSize(int stride, int lines) {
+  const size_t size = static_cast<size_t>(stride) * lines;
+  return size % 1024 == 0 ? size + 128 : size;
+}
+
+size_t LayOut(const h264_t* h, h264_frame_t* frame, uint8_t* block) {
+  TableLayout layout(block);
+  const auto mbs = static_cast<size_t>(h->mb.i_mb_count);
+  const auto rows = static_cast<size_t>(h->mb.i_mb_height);
+  const int distances = h->param.i_bframe + 2;
+  for (int i = 0; i < distances; ++i) {
+    for (int j = 0; j < distances; ++j) layout.Take(&frame->i_row_satds[i][j], rows);
+  }
+
+  uint8_t* chroma;
+  layout.Take(&chroma, PlaneSize(frame->i_stride[1], frame->i_lines[1] + PADV));
+  const size_t luma_size = PlaneSize(frame->i_stride[0], frame->i_lines[0] + 2 * PADV);
+  uint8_t* luma;
+  layout.Take(&luma, luma_size * (frame->b_fdec ? 4 : 1));
+
+  if (frame->b_fdec) {
+    layout.Take(&frame->mb_type, mbs);
+    layout.Take(&frame->mb_partition, mbs);
+    layout.Take(&frame->mv[0], 16 * mbs);
+    layout.Take(&frame->mv16x16, mbs + 1);
+    layout.Take(&frame->ref[0], 4 * mbs);
+    layout.Take(&frame->i_row_bits, rows);
+    layout.Take(&frame->f_row_qp, rows);
+    layout.Take(&frame->f_row_qscale, rows);
+  } else {
+    const size_t lowres_size = PlaneSize(frame->i_stride_lowres, frame->i_lines_lowres + 2 * PADV);
+    layout.Take(&frame->buffer_lowres, 4 * lowres_size);
+    layout.Take(&frame->lowres_mvs[0][0], mbs);
+    layout.Take(&frame->lowres_mv_costs[0][0], mbs);
+    for (int i = 0; i < distances; ++i) {
+      for (int j = 0; j < distances; ++j) layout.Take(&frame->lowres_costs[i][j], mbs + 3);
+    }
+    layout.Take(&frame->f_qp_offset, mbs);
+    layout.Take(&frame->i_inv_qscale_factor, mbs + 3);
+    if (block) {
+      uint8_t* const origin = frame->buffer_lowres + frame->i_stride_lowres * PADV + PADH;
+      for (int i = 0; i < 4; ++i) frame->lowres[i] = origin + i * lowres_size;
+    }
+  }
+  if (block) {
+    frame->plane[0] = luma + frame->i_stride[0] * PADV + PADH;
+    frame->plane[1] = chroma + frame->i_stride[1] * PADV / 2 + PADH;
+    for (int i = 0; i < (frame->b_fdec ? 4 : 1); ++i) {
+      frame->filtered[i] = frame->plane[0] + i * luma_size;
+    }
+  }
+  return layout.Size();
+}
+
+// Repeats the first and last sample (or pair of chroma samples) of each row, then the first and
+// last row.
+template <typename Sample>
+void ExpandPlane(uint8_t* pix, ptrdiff_t stride, int width, int height, int padh, int padv,
+                 bool top, bool bottom) {
+  const int samples = padh / static_cast<int>(sizeof(Sample));
+  for (int y = 0; y < height; ++y) {
+    uint8_t* const row = pix + y * stride;
+    Sample first;
+    Sample last;
+    std::memcpy(&first, row, sizeof(Sample));
+    std::memcpy(&last, row + width - sizeof(Sample), sizeof(Sample));
+    for (int x = 0; x < samples; ++x) {
+      std::memcpy(row - padh + x * sizeof(Sample), &first, sizeof(Sample));
+      std::memcpy(row + width + x * sizeof(Sample), &last, sizeof(Sample));
+    }
+  }
+  uint8_t* const first_row = pix - padh;
+  uint8_t* const last_row = first_row + (height - 1) * stride;
+  for (int y = 1; y <= padv; ++y) {
+    if (top) std::memcpy(first_row - y * stride, first_row, width + 2 * padh);
+    if (bottom) std::memcpy(last_row + y * stride, last_row, width + 2 * padh);
+  }
+}
+
+}  // namespace
+
+size_t h264_frame_luma_size(const h264_t* h) {
+  return PlaneSize(PaddedStride(h->mb.i_mb_width * 16, 1024), h->mb.i_mb_height * 16 + 2 * PADV);
+}
+
+h264_frame_t* h264_frame_new(const h264_t* h, int b_fdec) {
+  auto* const frame = static_cast<h264_frame_t*>(h264_malloc(sizeof(h264_frame_t)));
+  if (!frame) return nullptr;
+  std::memset(static_cast<void*>(frame), 0, sizeof(*frame));
+  frame->b_fdec = static_cast<uint8_t>(b_fdec);
+  frame->i_plane = 2;
+  frame->i_width[0] = h->mb.i_mb_width * 16;
+  frame->i_lines[0] = h->mb.i_mb_height * 16;
+  frame->i_width[1] = frame->i_width[0] / 2;
+  frame->i_lines[1] = frame->i_lines[0] / 2;
+  frame->i_stride[0] = frame->i_stride[1] = PaddedStride(frame->i_width[0], 1024);
+  frame->i_width_lowres = frame->i_width[0] / 2;
+  frame->i_lines_lowres = frame->i_lines[0] / 2;
+  frame->i_stride_lowres = PaddedStride(frame->i_width_lowres, 2048);
+
+  const size_t size = LayOut(h, frame, nullptr);
+  frame->base = static_cast<uint8_t*>(h264_malloc(size));
+  if (!frame->base) {
+    aligned_free(frame);
+    return nullptr;
+  }
+  std::memset(frame->base, 0, size);
+  LayOut(h, frame, frame->base);
+
+  frame->i_poc = -1;
+  frame->i_pts = -1;
+  frame->i_frame = -1;
+  frame->i_frame_num = -1;
+  frame->i_field_cnt = -1;
+  frame->i_lines_completed = -1;
+  if (b_fdec) {
+    ++frame->mv16x16;
+  } else {
+    frame->i_intra_cost = frame->lowres_costs[0][0];
+    std::memset(frame->i_intra_cost, 0xff, (h->mb.i_mb_count + 3) * sizeof(uint16_t));
+  }
+  return frame;
+}
+
+void h264_frame_delete(h264_frame_t* frame) {
+  if (!frame) return;
+  aligned_free(frame->base);
+  aligned_free(frame);
+}
+
+h264_frame_t* h264_frame_pop_unused(h264_t* h, int b_fdec) {
+  h264_frame_t** const pool = h->frames.unused[b_fdec];
+  int count = 0;
+  while (pool[count]) ++count;
+  h264_frame_t* frame;
+  if (count) {
+    frame = pool[count - 1];
+    pool[count - 1] = nullptr;
+  } else {
+    frame = h264_frame_new(h, b_fdec);
+    if (!frame) return nullptr;
+  }
+  frame->i_reference_count = 1;
+  frame->b_intra_calculated = 0;
+  frame->b_keyframe = 0;
+  frame->b_corrupt = 0;
+  std::memset(static_cast<void*>(frame->weight), 0, sizeof(frame->weight));
+  return frame;
+}
+
+void h264_frame_push_unused(h264_t* h, h264_frame_t* frame) {
+  if (--frame->i_reference_count > 0) return;
+  h264_frame_t** entry = h->frames.unused[frame->b_fdec];
+  while (*entry) ++entry;
+  *entry = frame;
+}
+
+int h264_frame_copy_picture(const h264_t* h, h264_frame_t* frame, const h264_picture_t* picture) {
+  const h264_image_t& img = picture->img;
+  const int csp = img.i_csp & H264_CSP_MASK;
+  if (csp < H264_CSP_I420 || csp > H264_CSP_NV21 || (img.i_csp & H264_CSP_HIGH_DEPTH)) return -1;
+
+  const bool interleaved = csp == H264_CSP_NV12 || csp == H264_CSP_NV21;
+  const int width = h->param.i_width;
+  const int height = h->param.i_height;
+  const uint8_t* plane[3];
+  ptrdiff_t stride[3];
+  for (int i = 0; i < (interleaved ? 2 : 3); ++i) {
+    plane[i] = img.plane[i];
+    stride[i] = img.i_stride[i];
+    if (std::abs(stride[i]) < (i && !interleaved ? width / 2 : width)) return -1;
+    if (img.i_csp & H264_CSP_VFLIP) {
+      plane[i] += ((i ? height / 2 : height) - 1) * stride[i];
+      stride[i] = -stride[i];
+    }
+  }
+
+  const bool known_type =
+      picture->i_type >= H264_TYPE_AUTO && picture->i_type <= H264_TYPE_KEYFRAME;
+  frame->i_type = frame->i_forced_type = known_type ? picture->i_type : H264_TYPE_AUTO;
+  frame->i_qpplus1 = picture->i_qpplus1;
+  frame->i_pts = frame->i_reordered_pts = picture->i_pts;
+  frame->i_pic_struct = picture->i_pic_struct;
+  frame->opaque = picture->opaque;
+
+  h->mc.plane_copy(frame->plane[0], frame->i_stride[0], plane[0], stride[0], width, height);
+  uint8_t* const chroma = frame->plane[1];
+  const int chroma_stride = frame->i_stride[1];
+  if (csp == H264_CSP_NV12) {
+    h->mc.plane_copy(chroma, chroma_stride, plane[1], stride[1], width, height / 2);
+  } else if (csp == H264_CSP_NV21) {
+    h->mc.plane_copy_swap(chroma, chroma_stride, plane[1], stride[1], width / 2, height / 2);
+  } else {
+    const int u = csp == H264_CSP_YV12 ? 2 : 1;
+    const int v = 3 - u;
+    h->mc.plane_copy_interleave(chroma, chroma_stride, plane[u], stride[u], plane[v], stride[v],
+                                width / 2, height / 2);
+  }
+  return 0;
+}
+
+void h264_frame_expand_border_mod16(const h264_t* h, h264_frame_t* frame) {
+  for (int i = 0; i < frame->i_plane; ++i) {
+    // Of interleaved chroma, rows are as long as those of luma.
+    const int width = h->param.i_width;
+    const int height = i ? h->param.i_height / 2 : h->param.i_height;
+    const int padded_width = frame->i_width[0];
+    const ptrdiff_t stride = frame->i_stride[i];
+    const int sample = i ? 2 : 1;
+    for (int y = 0; y < height; ++y) {
+      uint8_t* const row = frame->plane[i] + y * stride;
+      for (int x = width; x < padded_width; ++x) row[x] = row[x - sample];
+    }
+    const uint8_t* const last_row = frame->plane[i] + (height - 1) * stride;
+    for (int y = height; y < frame->i_lines[i]; ++y) {
+      std::memcpy(frame->plane[i] + y * stride, last_row, padded_width);
+    }
+  }
+}
+
+void h264_frame_expand_border(const h264_t* h, h264_frame_t* frame, int mb_y) {
+  const bool first = mb_y == 0;
+  const bool last = mb_y == h->mb.i_mb_height - 1;
+  // The loop filter of the next row still changes the lowest samples of this one.
+  const int luma_rise = first ? 0 : 4;
+  const int luma_rows = 16 + (last ? luma_rise : 0);
+  ExpandPlane<uint8_t>(frame->plane[0] + (16 * mb_y - luma_rise) * ptrdiff_t{frame->i_stride[0]},
+                       frame->i_stride[0], frame->i_width[0], luma_rows, PADH, PADV, first, last);
+  ExpandPlane<uint16_t>(
+      frame->plane[1] + (8 * mb_y - luma_rise / 2) * ptrdiff_t{frame->i_stride[1]},
+      frame->i_stride[1], frame->i_width[0], luma_rows / 2, PADH, PADV / 2, first, last);
+}
+
+void h264_frame_expand_border_filtered(const h264_t* h, h264_frame_t* frame, int mb_y, int b_end) {
+  // Half samples reach 8 rows and 4 columns (of use) beyond the picture.
+  const ptrdiff_t stride = frame->i_stride[0];
+  const int height = b_end ? 16 * (h->mb.i_mb_height - mb_y) + 16 : 16;
+  for (int i = 1; i < 4; ++i) {
+    ExpandPlane<uint8_t>(frame->filtered[i] + (16 * mb_y - 8) * stride - 4, stride,
+                         frame->i_width[0] + 8, height, PADH - 4, PADV - 8, mb_y == 0, b_end);
+  }
+}
+
+void h264_frame_expand_border_chroma(h264_frame_t* frame) {
+  ExpandPlane<uint16_t>(frame->plane[1], frame->i_stride[1], frame->i_width[0], frame->i_lines[1],
+                        PADH, PADV / 2, true, true);
+}
+
+void h264_weight_scale_plane(uint8_t* dst, ptrdiff_t dst_stride, const uint8_t* src,
+                             ptrdiff_t src_stride, int width, int height,
+                             const h264_weight_t* weight) {
+  for (; height > 0; height -= 16, dst += 16 * dst_stride, src += 16 * src_stride) {
+    const int rows = std::min(height, 16);
+    int x = 0;
+    for (; x < width - 8; x += 16) {
+      weight->weight_fn[16 >> 2](dst + x, dst_stride, src + x, src_stride, weight, rows);
+    }
+    if (x < width)
+      weight->weight_fn[8 >> 2](dst + x, dst_stride, src + x, src_stride, weight, rows);
+  }
+}
+
+}  // namespace OrvanRTC

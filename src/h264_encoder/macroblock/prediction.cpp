@@ -1,0 +1,204 @@
+// Inter prediction of macroblocks, and the vectors that are predicted for them.
+#include "h264_encoder/macroblock/prediction.h"
+
+#include <algorithm>
+
+#include "h264_encoder/macroblock/macroblock_cache.h"
+
+namespace OrvanRTC {
+namespace {
+
+// A neighbour's reference and vector.
+struct Neighbour {
+  int ref;
+  const int16_t* mv;
+};
+
+Neighbour At(const h264_mb_cache_t& cache, int list, int entry) {
+  return {cache.ref[list][entry], cache.mv[list][entry]};
+}
+
+int16_t Median(int16_t a, int16_t b, int16_t c) {
+  return std::max(std::min(a, b), std::min(std::max(a, b), c));
+}
+
+// a is left, b above, c above right (or left, where that is missing).
+void PredictFrom(const Neighbour& a, const Neighbour& b, const Neighbour& c, int ref,
+                 int16_t mvp[2]) {
+  const int same = (a.ref == ref) + (b.ref == ref) + (c.ref == ref);
+  if (same == 1) {
+    h264_copy_mv(mvp, a.ref == ref ? a.mv : b.ref == ref ? b.mv : c.mv);
+  } else if (same == 0 && b.ref == -2 && c.ref == -2 && a.ref != -2) {
+    h264_copy_mv(mvp, a.mv);
+  } else {
+    mvp[0] = Median(a.mv[0], b.mv[0], c.mv[0]);
+    mvp[1] = Median(a.mv[1], b.mv[1], c.mv[1]);
+  }
+}
+
+// From list 0. x, y, width and height count 4x4 blocks.
+void PredictBlock(h264_t* h, int x, int y, int width, int height) {
+  const h264_mb_t& mb = h->mb;
+  const int entry = H264_SCAN8_0 + x + 8 * y;
+  const int ref = mb.cache.ref[0][entry];
+  const int16_t* const mv = mb.cache.mv[0][entry];
+  const int mvx = std::clamp<int>(mv[0], mb.mv_min[0], mb.mv_max[0]) + 16 * x;
+  const int mvy = std::clamp<int>(mv[1], mb.mv_min[1], mb.mv_max[1]) + 16 * y;
+  const uint8_t* const* const planes = mb.pic.p_fref[0][ref];
+  const h264_weight_t* const weight = h->sh.weight[ref];
+  h->mc.mc_luma(mb.pic.p_fdec[0] + 4 * y * FDEC_STRIDE + 4 * x, FDEC_STRIDE, planes,
+                mb.pic.i_stride[0], mvx, mvy, 4 * width, 4 * height, &weight[0]);
+
+  const int offset = 2 * y * FDEC_STRIDE + 2 * x;
+  uint8_t* const u = mb.pic.p_fdec[1] + offset;
+  uint8_t* const v = mb.pic.p_fdec[2] + offset;
+  h->mc.mc_chroma(u, v, FDEC_STRIDE, planes[4], mb.pic.i_stride[1], mvx, mvy, 2 * width,
+                  2 * height);
+  if (weight[1].weight_fn)
+    weight[1].weight_fn[width >> 1](u, FDEC_STRIDE, u, FDEC_STRIDE, &weight[1], 2 * height);
+  if (weight[2].weight_fn)
+    weight[2].weight_fn[width >> 1](v, FDEC_STRIDE, v, FDEC_STRIDE, &weight[2], 2 * height);
+}
+
+void ClippedSkipVector(const h264_mb_t& mb, int* mvx, int* mvy) {
+  *mvx = std::clamp<int>(mb.cache.pskip_mv[0], mb.mv_min[0], mb.mv_max[0]);
+  *mvy = std::clamp<int>(mb.cache.pskip_mv[1], mb.mv_min[1], mb.mv_max[1]);
+}
+
+}  // namespace
+
+void h264_mb_mc(h264_t* h) {
+  switch (h->mb.i_partition) {
+    case D_8x8:
+      for (int i8 = 0; i8 < 4; ++i8) PredictBlock(h, 2 * (i8 & 1), i8 & 2, 2, 2);
+      break;
+    case D_16x16:
+      PredictBlock(h, 0, 0, 4, 4);
+      break;
+    case D_16x8:
+      PredictBlock(h, 0, 0, 4, 2);
+      PredictBlock(h, 0, 2, 4, 2);
+      break;
+    case D_8x16:
+      PredictBlock(h, 0, 0, 2, 4);
+      PredictBlock(h, 2, 0, 2, 4);
+      break;
+  }
+}
+
+void h264_mb_mc_pskip_luma(h264_t* h) {
+  const h264_mb_pic_t& pic = h->mb.pic;
+  int mvx, mvy;
+  ClippedSkipVector(h->mb, &mvx, &mvy);
+  h->mc.mc_luma(pic.p_fdec[0], FDEC_STRIDE, pic.p_fref[0][0], pic.i_stride[0], mvx, mvy, 16, 16,
+                &h->sh.weight[0][0]);
+}
+
+void h264_mb_mc_pskip_chroma(h264_t* h) {
+  const h264_mb_pic_t& pic = h->mb.pic;
+  int mvx, mvy;
+  ClippedSkipVector(h->mb, &mvx, &mvy);
+  if (mvx || mvy) {
+    h->mc.mc_chroma(pic.p_fdec[1], pic.p_fdec[2], FDEC_STRIDE, pic.p_fref[0][0][4], pic.i_stride[1],
+                    mvx, mvy, 8, 8);
+  } else {
+    h->mc.load_deinterleave_chroma_fdec(pic.p_fdec[1], pic.p_fref[0][0][4], pic.i_stride[1], 8);
+  }
+  for (int plane = 1; plane < 3; ++plane) {
+    const h264_weight_t& weight = h->sh.weight[0][plane];
+    uint8_t* const block = pic.p_fdec[plane];
+    if (weight.weight_fn)
+      weight.weight_fn[8 >> 2](block, FDEC_STRIDE, block, FDEC_STRIDE, &weight, 8);
+  }
+}
+
+void h264_mb_predict_mv(const h264_t* h, int list, int idx, int width, int16_t mvp[2]) {
+  const h264_mb_t& mb = h->mb;
+  const int entry = h264_scan8[idx];
+  const int ref = mb.cache.ref[list][entry];
+  const Neighbour a = At(mb.cache, list, entry - 1);
+  const Neighbour b = At(mb.cache, list, entry - 8);
+  Neighbour c = At(mb.cache, list, entry - 8 + width);
+  // Some blocks come before the one above to their right.
+  if ((idx & 3) >= 2 + (width & 1) || c.ref == -2) c = At(mb.cache, list, entry - 9);
+
+  if (mb.i_partition == D_16x8) {
+    const Neighbour& preferred = idx == 0 ? b : a;
+    if (preferred.ref == ref) return h264_copy_mv(mvp, preferred.mv);
+  } else if (mb.i_partition == D_8x16) {
+    const Neighbour& preferred = idx == 0 ? a : c;
+    if (preferred.ref == ref) return h264_copy_mv(mvp, preferred.mv);
+  }
+  PredictFrom(a, b, c, ref, mvp);
+}
+
+void h264_mb_predict_mv_16x16(const h264_t* h, int list, int ref, int16_t mvp[2]) {
+  const h264_mb_cache_t& cache = h->mb.cache;
+  Neighbour c = At(cache, list, H264_SCAN8_0 - 8 + 4);
+  if (c.ref == -2) c = At(cache, list, H264_SCAN8_0 - 9);
+  PredictFrom(At(cache, list, H264_SCAN8_0 - 1), At(cache, list, H264_SCAN8_0 - 8), c, ref, mvp);
+}
+
+void h264_mb_predict_mv_pskip(const h264_t* h, int16_t mv[2]) {
+  for (const int entry : {H264_SCAN8_0 - 1, H264_SCAN8_0 - 8}) {
+    const Neighbour neighbour = At(h->mb.cache, 0, entry);
+    if (neighbour.ref == -2 || (neighbour.ref == 0 && h264_pack_mv(neighbour.mv) == 0)) {
+      mv[0] = mv[1] = 0;
+      return;
+    }
+  }
+  h264_mb_predict_mv_16x16(h, 0, 0, mv);
+}
+
+int h264_mb_predict_intra4x4_mode(const h264_t* h, int block) {
+  const int8_t* const mode = &h->mb.cache.intra4x4_pred_mode[h264_scan8[block]];
+  const int predicted =
+      std::min(h264_mb_pred_mode4x4_fix(mode[-1]), h264_mb_pred_mode4x4_fix(mode[-8]));
+  return predicted < 0 ? int{I_PRED_4x4_DC} : predicted;
+}
+
+void h264_mb_predict_mv_ref16x16(const h264_t* h, int list, int ref, int16_t mvc[9][2],
+                                 int* count) {
+  const h264_mb_t& mb = h->mb;
+  int n = 0;
+  const auto add = [&](const int16_t mv[2]) { h264_copy_mv(mvc[n++], mv); };
+
+  const h264_frame_t* const reference = h->fref[list][0];
+  if (ref == 0 && h->frames.b_have_lowres) {
+    // What the search at half resolution found, if it had the same reference.
+    const int distance = h->fenc->i_frame - reference->i_frame - 1;
+    if (distance >= 0 && distance <= h->param.i_bframe) {
+      const int16_t(*const mvs)[2] = h->fenc->lowres_mvs[list][distance];
+      if (mvs[0][0] != 0x7fff) {
+        const int16_t* const mv = mvs[mb.i_mb_xy];
+        const int16_t doubled[2] = {static_cast<int16_t>(2 * mv[0]),
+                                    static_cast<int16_t>(2 * mv[1])};
+        add(doubled);
+      }
+    }
+  }
+
+  // Entry -1 is a zero vector.
+  const int16_t(*const mvr)[2] = mb.mvr[list][ref];
+  add(mvr[mb.i_mb_left_xy]);
+  add(mvr[mb.i_mb_top_xy]);
+  add(mvr[mb.i_mb_topleft_xy]);
+  add(mvr[mb.i_mb_topright_xy]);
+
+  // How the same place moved in the reference, by the time that has passed.
+  if (reference->i_ref[0] > 0) {
+    const int scale = (h->fdec->i_poc - h->fref[list][ref]->i_poc) * reference->inv_ref_poc;
+    const auto add_scaled = [&](int xy) {
+      const int16_t* const mv = reference->mv16x16[xy];
+      const int16_t scaled[2] = {static_cast<int16_t>((mv[0] * scale + 128) >> 8),
+                                 static_cast<int16_t>((mv[1] * scale + 128) >> 8)};
+      add(scaled);
+    };
+    add_scaled(mb.i_mb_xy);
+    if (mb.i_mb_x < mb.i_mb_width - 1) add_scaled(mb.i_mb_xy + 1);
+    if (mb.i_mb_y < mb.i_mb_height - 1) add_scaled(mb.i_mb_xy + mb.i_mb_stride);
+  }
+  *count = n;
+}
+
+}  // namespace OrvanRTC

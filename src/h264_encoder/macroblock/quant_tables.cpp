@@ -1,0 +1,160 @@
+// Quantisation tables for flat matrices: multipliers, rounding, and their inverse.
+#include "h264_encoder/macroblock/quant_tables.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "h264_encoder/common/table_layout.h"
+#include "system_wrappers/aligned_malloc.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr int kFlatWeight = 16;
+
+// Table 8-15, without the offset.
+constexpr uint8_t kChromaQp[QP_MAX_SPEC + 1] = {0,  1,  2,  3,  4,  5,  6,  7,  8,  9,  10, 11, 12,
+                                                13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24, 25,
+                                                26, 27, 28, 29, 29, 30, 31, 32, 32, 33, 34, 34, 35,
+                                                35, 36, 36, 37, 37, 37, 38, 38, 38, 39, 39, 39, 39};
+
+// By QP modulo 6 and class of the coefficient.
+constexpr uint8_t kDequant4[6][3] = {{10, 13, 16}, {11, 14, 18}, {13, 16, 20},
+                                     {14, 18, 23}, {16, 20, 25}, {18, 23, 29}};
+constexpr uint16_t kQuant4[6][3] = {{13107, 8066, 5243}, {11916, 7490, 4660}, {10082, 6554, 4194},
+                                    {9362, 5825, 3647},  {8192, 5243, 3355},  {7282, 4559, 2893}};
+constexpr uint8_t kDequant8[6][6] = {{20, 18, 32, 19, 25, 24}, {22, 19, 35, 21, 28, 26},
+                                     {26, 23, 42, 24, 33, 31}, {28, 25, 45, 26, 35, 33},
+                                     {32, 28, 51, 30, 40, 38}, {36, 32, 58, 34, 46, 43}};
+constexpr uint16_t kQuant8[6][6] = {
+    {13107, 11428, 20972, 12222, 16777, 15481}, {11916, 10826, 19174, 11058, 14980, 14290},
+    {10082, 8943, 15978, 9675, 12710, 11985},   {9362, 8228, 14913, 8931, 11984, 11259},
+    {8192, 7346, 13159, 7740, 10486, 9777},     {7282, 6428, 11570, 6830, 9118, 8640}};
+
+constexpr int Class4(int k) { return (k & 1) + ((k >> 2) & 1); }
+constexpr int Class8(int k) {
+  constexpr uint8_t kClasses[16] = {0, 3, 4, 3, 3, 1, 5, 1, 4, 5, 2, 5, 3, 1, 5, 1};
+  return kClasses[(k >> 3) % 4 * 4 + k % 4];
+}
+
+int ShiftRounded(int value, int shift) {
+  return shift <= 0 ? value << -shift : (value + (1 << (shift - 1))) >> shift;
+}
+
+uint16_t Bias(int deadzone, int multiplier) {
+  return static_cast<uint16_t>(
+      std::min((deadzone * 1024 + multiplier / 2) / multiplier, 32768 / multiplier));
+}
+
+constexpr int kQps = QP_MAX_SPEC + 1;
+
+struct Tables {
+  uint16_t (*mf4)[16];
+  uint16_t (*bias4[4])[16];
+  int32_t (*dequant4)[16];
+  uint16_t (*mf8)[64];
+  uint16_t (*bias8[2])[64];
+  int32_t (*dequant8)[64];
+  uint16_t (*emergency)[3][64];
+};
+
+size_t LayOut(Tables* tables, uint8_t* block) {
+  TableLayout layout(block);
+  layout.Take(&tables->mf4, kQps);
+  for (auto& bias : tables->bias4) layout.Take(&bias, kQps);
+  layout.Take(&tables->dequant4, 6);
+  layout.Take(&tables->mf8, kQps);
+  for (auto& bias : tables->bias8) layout.Take(&bias, kQps);
+  layout.Take(&tables->dequant8, 6);
+  layout.Take(&tables->emergency, QP_MAX - QP_MAX_SPEC);
+  return layout.Size();
+}
+
+// Deadzones by list, in 1/64 of a step.
+void Fill(const Tables& tables, const int (&deadzone)[4]) {
+  for (int qp = 0; qp < kQps; ++qp) {
+    for (int k = 0; k < 16; ++k) {
+      const int mf = ShiftRounded(kQuant4[qp % 6][Class4(k)], qp / 6 - 1);
+      tables.mf4[qp][k] = static_cast<uint16_t>(mf);
+      for (int list = 0; list < 4; ++list) tables.bias4[list][qp][k] = Bias(deadzone[list], mf);
+    }
+    for (int k = 0; k < 64; ++k) {
+      const int mf = ShiftRounded(kQuant8[qp % 6][Class8(k)], qp / 6);
+      tables.mf8[qp][k] = static_cast<uint16_t>(mf);
+      for (int list = 0; list < 2; ++list) tables.bias8[list][qp][k] = Bias(deadzone[list], mf);
+    }
+  }
+  for (int m = 0; m < 6; ++m) {
+    for (int k = 0; k < 16; ++k) tables.dequant4[m][k] = kDequant4[m][Class4(k)] * kFlatWeight;
+    for (int k = 0; k < 64; ++k) tables.dequant8[m][k] = kDequant8[m][Class8(k)] * kFlatWeight;
+  }
+}
+
+// How much is taken off coefficients above the last QP: more and more, in the end everything.
+void FillEmergency(uint16_t (*offsets)[3][64]) {
+  constexpr int kSteps = QP_MAX - QP_MAX_SPEC;
+  constexpr int kLastRow = QP_MAX_SPEC % 6;
+  for (int step = 0; step < kSteps; ++step) {
+    for (int category = 0; category < 3; ++category) {
+      const bool big = category == NR_LUMA_8x8;
+      for (int k = 0; k < (big ? 64 : 16); ++k) {
+        const int first_step = category != NR_CHROMA_4x4 || k == 0 ? 12 : 0;
+        uint16_t* const offset = &offsets[step][category][k];
+        if (step == kSteps - 1) {
+          *offset = INT16_MAX;
+        } else if (step < first_step) {
+          *offset = 0;
+        } else {
+          const int64_t start = big ? (int64_t{1} << 32) / kQuant8[kLastRow][Class8(k)]
+                                    : (int64_t{1} << 31) / kQuant4[kLastRow][Class4(k)];
+          const double position =
+              (step - first_step + 1) / static_cast<double>(kSteps - first_step);
+          const double value = (std::exp2(position * kSteps / 10) * 0.003 - 0.003) * start + 0.5;
+          *offset = static_cast<uint16_t>(std::min(value, 32767.0));
+        }
+      }
+    }
+  }
+}
+
+}  // namespace
+
+void h264_chroma_qp_init(h264_t* h) {
+  for (int qp = 0; qp <= QP_MAX_SPEC; ++qp) {
+    h->chroma_qp_table[qp] =
+        kChromaQp[std::clamp(qp + h->pps.i_chroma_qp_index_offset, 0, QP_MAX_SPEC)];
+  }
+}
+
+int h264_cqm_init(h264_t* h) {
+  Tables tables;
+  const size_t size = LayOut(&tables, nullptr);
+  auto* const block = static_cast<uint8_t*>(h264_malloc(size));
+  if (!block) return -1;
+  h->quant_tables = block;
+  LayOut(&tables, block);
+
+  const int32_t* const deadzone = h->param.analyse.i_luma_deadzone;
+  Fill(tables, {32 - deadzone[1], 32 - deadzone[0], 21, 11});
+  FillEmergency(tables.emergency);
+  for (int list = 0; list < 4; ++list) {
+    h->quant4_mf[list] = tables.mf4;
+    h->quant4_bias[list] = tables.bias4[list];
+    h->dequant4_mf[list] = tables.dequant4;
+  }
+  for (int list = 0; list < 2; ++list) {
+    h->quant8_mf[list] = tables.mf8;
+    h->quant8_bias[list] = tables.bias8[list];
+    h->dequant8_mf[list] = tables.dequant8;
+  }
+  h->nr_offset_emergency = tables.emergency;
+  return 0;
+}
+
+void h264_cqm_delete(h264_t* h) {
+  aligned_free(h->quant_tables);
+  h->quant_tables = nullptr;
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,239 @@
+// Checks a parameter record and corrects what can be corrected.
+#include <algorithm>
+#include <cmath>
+
+#include "h264_encoder/stream/parameter_sets.h"
+
+namespace OrvanRTC {
+namespace {
+
+// Beyond this no level of the standard reaches.
+constexpr int kMaxSize = 16384;
+constexpr int kMaxRate = 2000000;  // kbit/s
+
+template <typename Value>
+void Clamp(Value* value, Value lowest, Value highest) {
+  *value = std::clamp(*value, lowest, highest);
+}
+
+void Flag(int32_t* flag) { *flag = *flag != 0; }
+
+bool SizeFits(const h264_param_t& param) {
+  const int csp = param.i_csp & H264_CSP_MASK;
+  const h264_crop_rect_t& crop = param.crop_rect;
+  return param.i_width > 0 && param.i_width <= kMaxSize && param.i_height > 0 &&
+         param.i_height <= kMaxSize && csp >= H264_CSP_I420 && csp <= H264_CSP_NV21 &&
+         param.i_width % 2 == 0 && param.i_height % 2 == 0 &&
+         uint64_t{crop.i_left} + crop.i_right < static_cast<uint64_t>(param.i_width) &&
+         uint64_t{crop.i_top} + crop.i_bottom < static_cast<uint64_t>(param.i_height) &&
+         (crop.i_left | crop.i_right | crop.i_top | crop.i_bottom) % 2 == 0;
+}
+
+// The settings of a widespread bad preset; a few of them alone are harmless.
+bool IsBadPreset(const h264_param_t& param) {
+  const int signs = (param.rc.i_qp_max == 31) + (param.rc.i_qp_step == 3) +
+                    (param.rc.i_qp_min == 2) + (param.analyse.i_me_range == 0) +
+                    (param.i_keyint_max == 12) + (param.rc.f_qcompress == 0.5f) +
+                    (std::fabs(param.rc.f_pb_factor - 1.25f) < 0.01f) +
+                    (std::fabs(param.rc.f_ip_factor - 1.25f) < 0.01f) +
+                    (param.analyse.inter == 0 && param.analyse.i_subpel_refine == 8);
+  return signs > 4;
+}
+
+// What the encoder does not do (yet). Asked after the corrections.
+bool IsSupported(const h264_param_t& param) {
+  const h264_param_analyse_t& analyse = param.analyse;
+  const h264_param_rc_t& rc = param.rc;
+  const bool one_reference =
+      param.i_usage == kH264UsageCall || param.i_frame_reference == 1 || param.i_keyint_max == 1;
+  const bool types = param.i_bframe == 0 && param.i_scenecut_threshold == 0 &&
+                     !param.b_intra_refresh && !param.b_open_gop && one_reference &&
+                     param.ext.i_numsmallp == 0;
+  const bool tools = param.b_cabac && param.i_cqm_preset == H264_CQM_FLAT && !param.psz_cqm_file &&
+                     analyse.i_weighted_pred <= 1 && analyse.i_me_method <= H264_ME_HEX &&
+                     analyse.i_subpel_refine >= 1 && analyse.i_subpel_refine <= 2 &&
+                     analyse.i_trellis == 0 && !(analyse.inter & H264_ANALYSE_PSUB8x8) &&
+                     !analyse.b_mb_info && !analyse.b_psnr && !analyse.b_ssim;
+  const bool rate = rc.i_rc_method == H264_RC_ABR && !rc.b_mb_tree && rc.i_lookahead == 0 &&
+                    !rc.b_stat_read && !rc.b_stat_write && !rc.zones && !rc.psz_zones &&
+                    !rc.b_filler && param.i_nal_hrd == 0 && rc.i_aq_mode <= H264_AQ_VARIANCE &&
+                    rc.i_vbv_max_bitrate == rc.i_bitrate && rc.i_vbv_buffer_size == rc.i_bitrate;
+  const bool stream = param.i_slice_max_size == 0 && param.i_slice_max_mbs == 0 &&
+                      param.i_slice_count <= 1 && !param.b_vfr_input && !param.b_pulldown &&
+                      !param.b_pic_struct && !param.b_fake_interlaced && !param.b_bluray_compat &&
+                      param.i_frame_packing == -1 && !param.psz_dump_yuv && !param.nalu_process;
+  return types && tools && rate && stream;
+}
+
+void CorrectRate(h264_param_t* param) {
+  h264_param_rc_t* const rc = &param->rc;
+  Clamp(&rc->i_qp_constant, 0, QP_MAX);
+  rc->f_ip_factor = std::max(rc->f_ip_factor, 0.01f);
+  rc->f_pb_factor = std::max(rc->f_pb_factor, 0.01f);
+  Clamp(&rc->i_qp_max, 0, QP_MAX);
+  Clamp(&rc->i_qp_min, 0, rc->i_qp_max);
+  Clamp(&rc->i_qp_step, 2, QP_MAX);
+  Clamp(&rc->i_bitrate, 0, kMaxRate);
+
+  Clamp(&rc->i_vbv_max_bitrate, 0, kMaxRate);
+  Clamp(&rc->i_vbv_buffer_size, 0, kMaxRate);
+  Clamp(&rc->f_vbv_buffer_init, 0.0f, static_cast<float>(kMaxRate));
+  if (rc->i_vbv_buffer_size) {
+    if (rc->i_vbv_max_bitrate == 0) rc->i_vbv_max_bitrate = rc->i_bitrate;
+    rc->i_bitrate = std::min(rc->i_bitrate, rc->i_vbv_max_bitrate);
+  } else {
+    rc->i_vbv_max_bitrate = 0;
+  }
+  Clamp(&rc->f_qcompress, 0.0f, 1.0f);
+  if (param->i_keyint_max == 1 || rc->f_qcompress == 1.0f) rc->b_mb_tree = 0;
+  if (rc->i_lookahead == 0 && param->i_keyint_max < H264_KEYINT_INFINITE) rc->b_mb_tree = 0;
+  Clamp(&rc->i_aq_mode, int32_t{H264_AQ_NONE}, int32_t{H264_AQ_AUTOVARIANCE_BIASED});
+  Clamp(&rc->f_aq_strength, 0.0f, 3.0f);
+  if (rc->f_aq_strength == 0.0f) rc->i_aq_mode = H264_AQ_NONE;
+  rc->f_rate_tolerance = std::max(rc->f_rate_tolerance, 0.0f);
+}
+
+void CorrectAnalysis(h264_param_t* param) {
+  h264_param_analyse_t* const analyse = &param->analyse;
+  Clamp(&analyse->i_subpel_refine, 0, 11);
+  Clamp(&analyse->i_luma_deadzone[0], 0, 32);
+  Clamp(&analyse->i_luma_deadzone[1], 0, 32);
+  if (analyse->i_me_method < H264_ME_DIA || analyse->i_me_method > H264_ME_TESA)
+    analyse->i_me_method = H264_ME_HEX;
+  Clamp(&analyse->i_me_range, 4, 1024);
+  if (analyse->i_me_method <= H264_ME_HEX) analyse->i_me_range = std::min(analyse->i_me_range, 16);
+  analyse->b_mixed_references = analyse->b_mixed_references && param->i_frame_reference > 1;
+
+  analyse->inter &= H264_ANALYSE_I4x4 | H264_ANALYSE_I8x8 | H264_ANALYSE_PSUB16x16 |
+                    H264_ANALYSE_PSUB8x8 | H264_ANALYSE_BSUB16x16;
+  if (!(analyse->inter & H264_ANALYSE_PSUB16x16)) analyse->inter &= ~H264_ANALYSE_PSUB8x8;
+  analyse->intra &= H264_ANALYSE_I4x4 | H264_ANALYSE_I8x8;
+  if (!analyse->b_transform_8x8) {
+    analyse->inter &= ~H264_ANALYSE_I8x8;
+    analyse->intra &= ~H264_ANALYSE_I8x8;
+  }
+  Clamp(&analyse->i_trellis, 0, 2);
+  Clamp(&analyse->i_chroma_qp_offset, -12, 12);
+  Clamp(&analyse->i_noise_reduction, 0, 1 << 16);
+  Clamp(&analyse->i_weighted_pred, 0, 2);
+  Flag(&analyse->b_transform_8x8);
+  Flag(&analyse->b_weighted_bipred);
+  Flag(&analyse->b_chroma_me);
+  Flag(&analyse->b_fast_pskip);
+  Flag(&analyse->b_dct_decimate);
+}
+
+// The lowest level that fits, found once: what is sent later must not outgrow what a decoder was
+// promised. False for a level that doesn't exist.
+bool ChooseLevel(h264_t* h) {
+  h264_param_t& param = h->param;
+  if (param.i_level_idc >= 0) {
+    return std::any_of(h264_levels, h264_levels + H264_LEVELS, [&param](const h264_level_t& level) {
+      return level.i_level_idc == static_cast<uint32_t>(param.i_level_idc);
+    });
+  }
+  const int32_t max_rate = param.rc.i_vbv_max_bitrate;
+  if (param.rc.i_vbv_buffer_size == 0) param.rc.i_vbv_max_bitrate = param.rc.i_bitrate * 2;
+  h264_sps_init(&h->sps, param.i_sps_id, &param);
+  for (const h264_level_t& level : h264_levels) {
+    param.i_level_idc = h->sps.i_level_idc = static_cast<int32_t>(level.i_level_idc);
+    if (h264_validate_levels(h) == 0) break;
+  }
+  param.rc.i_vbv_max_bitrate = max_rate;
+  return true;
+}
+
+int LevelMvRange(int level_idc) {
+  for (const h264_level_t& level : h264_levels) {
+    if (level.i_level_idc == static_cast<uint32_t>(level_idc)) return level.i_mv_range;
+  }
+  return 512;
+}
+
+}  // namespace
+
+int h264_validate_parameters(h264_t* h, int b_open) {
+  h264_param_t& param = h->param;
+  if (param.b_interlaced || !SizeFits(param)) return -1;
+
+  param.i_threads = 1;
+  param.i_lookahead_threads = 1;
+  param.b_sliced_threads = 0;
+  param.i_sync_lookahead = 0;
+
+  Clamp(&param.i_keyint_max, 1, H264_KEYINT_INFINITE);
+  if (param.i_keyint_max == 1) {
+    param.b_intra_refresh = 0;
+    param.analyse.i_weighted_pred = 0;
+    param.i_frame_reference = 1;
+    param.i_dpb_size = 1;
+  }
+  if (param.i_frame_packing < -1 || param.i_frame_packing > 7) param.i_frame_packing = -1;
+  if (b_open && IsBadPreset(param)) return -1;
+  if (param.i_avcintra_class) return -1;
+
+  CorrectRate(&param);
+  if (param.rc.i_rc_method == H264_RC_ABR && param.rc.i_bitrate == 0) return -1;
+
+  Clamp(&param.i_frame_reference, 1, H264_REF_MAX);
+  Clamp(&param.i_dpb_size, 0, H264_REF_MAX);
+  param.i_scenecut_threshold = std::max(param.i_scenecut_threshold, 0);
+  Clamp(&param.i_bframe, 0, std::min(param.i_keyint_max - 1, H264_BFRAME_MAX));
+  if (param.i_usage == kH264UsageCall) {
+    param.i_bframe = 0;
+    param.ext.i_max_ref0 = 1;
+    param.ext.i_syncinterval = std::max(param.ext.i_syncinterval, 1);
+    param.i_frame_reference = H264_REF_MAX;
+    Clamp(&param.ext.i_bcmltnum, 1, param.i_frame_reference - 1);
+  }
+  if (param.i_usage == kH264UsageBroadcast) {
+    param.ext.i_numsmallp = std::max(param.ext.i_numsmallp, 0);
+    param.i_frame_reference = param.ext.i_numsmallp ? 2 : 1;
+    param.i_bframe = 0;
+  }
+  if (param.i_bframe == 0) {
+    param.i_bframe_adaptive = 0;
+    param.i_bframe_pyramid = 0;
+    param.analyse.i_direct_mv_pred = 0;
+    param.analyse.b_weighted_bipred = 0;
+    param.b_open_gop = 0;
+  }
+
+  if (param.i_fps_num == 0 || param.i_fps_den == 0) {
+    param.i_fps_num = 25;
+    param.i_fps_den = 1;
+  }
+  if (param.i_keyint_min == 0) {
+    param.i_keyint_min =
+        std::min<int64_t>(param.i_keyint_max / 10, param.i_fps_num / param.i_fps_den);
+  }
+  Clamp(&param.i_keyint_min, 1, param.i_keyint_max / 2 + 1);
+  if (param.i_timebase_num == 0 || param.i_timebase_den == 0 || !param.b_vfr_input) {
+    param.i_timebase_num = param.i_fps_den;
+    param.i_timebase_den = param.i_fps_num;
+  }
+
+  Clamp(&param.i_deblocking_filter_alphac0, -6, 6);
+  Clamp(&param.i_deblocking_filter_beta, -6, 6);
+  Clamp(&param.i_cabac_init_idc, 0, 2);
+  if (param.i_cqm_preset < H264_CQM_FLAT || param.i_cqm_preset > H264_CQM_CUSTOM)
+    param.i_cqm_preset = H264_CQM_FLAT;
+  CorrectAnalysis(&param);
+
+  for (int32_t* const flag :
+       {&param.b_deterministic, &param.b_cpu_independent, &param.b_deblocking_filter,
+        &param.b_cabac, &param.b_constrained_intra, &param.b_full_recon, &param.b_aud,
+        &param.b_repeat_headers, &param.b_annexb, &param.b_vfr_input, &param.rc.b_mb_tree})
+    Flag(flag);
+  param.i_sps_id &= 31;
+
+  if (!ChooseLevel(h)) return -1;
+  if (param.analyse.i_mv_range <= 0) {
+    param.analyse.i_mv_range = LevelMvRange(param.i_level_idc);
+  } else {
+    Clamp(&param.analyse.i_mv_range, 32, 512);
+  }
+  return IsSupported(param) ? 0 : -1;
+}
+
+}  // namespace OrvanRTC

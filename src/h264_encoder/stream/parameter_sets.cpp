@@ -1,0 +1,310 @@
+// Sequence and picture parameter sets: what the encoder chooses for each field, and how they are
+// written.
+#include "h264_encoder/stream/parameter_sets.h"
+
+#include <algorithm>
+#include <bit>
+#include <iterator>
+
+namespace OrvanRTC {
+
+const h264_level_t h264_levels[H264_LEVELS] = {
+    {10, 1485, 99, 396, 64, 175, 64, 2},
+    {9, 1485, 99, 396, 128, 350, 64, 2},
+    {11, 3000, 396, 900, 192, 500, 128, 2},
+    {12, 6000, 396, 2376, 384, 1000, 128, 2},
+    {13, 11880, 396, 2376, 768, 2000, 128, 2},
+    {20, 11880, 396, 2376, 2000, 2000, 128, 2},
+    {21, 19800, 792, 4752, 4000, 4000, 256, 2},
+    {22, 20250, 1620, 8100, 4000, 4000, 256, 2},
+    {30, 40500, 1620, 8100, 10000, 10000, 256, 2},
+    {31, 108000, 3600, 18000, 14000, 14000, 512, 4},
+    {32, 216000, 5120, 20480, 20000, 20000, 512, 4},
+    {40, 245760, 8192, 32768, 20000, 25000, 512, 4},
+    {41, 245760, 8192, 32768, 50000, 62500, 512, 2},
+    {42, 522240, 8704, 34816, 50000, 62500, 512, 2},
+    {50, 589824, 22080, 110400, 135000, 135000, 512, 2},
+    {51, 983040, 36864, 184320, 240000, 240000, 512, 2},
+    {52, 2073600, 36864, 184320, 240000, 240000, 512, 2},
+};
+
+namespace {
+
+constexpr int kProfileHigh = 100;
+constexpr uint32_t kHighRateFactor = 5;  // quarters, against the rates of the table
+
+// Table E-1.
+constexpr uint8_t kAspectRatios[17][2] = {
+    {0, 1},   {1, 1},   {12, 11}, {10, 11}, {16, 11},  {40, 33}, {24, 11}, {20, 11}, {32, 11},
+    {80, 33}, {18, 11}, {15, 11}, {64, 33}, {160, 99}, {4, 3},   {3, 2},   {2, 1}};
+constexpr int kExtendedSar = 255;
+
+int ValueOr(int value, int last, int otherwise) {
+  return value >= 0 && value <= last ? value : otherwise;
+}
+
+void InitVui(h264_vui_t* vui, const h264_param_t* param) {
+  vui->b_aspect_ratio_info_present = param->vui.i_sar_width > 0 && param->vui.i_sar_height > 0;
+  vui->i_sar_width = param->vui.i_sar_width;
+  vui->i_sar_height = param->vui.i_sar_height;
+  vui->b_overscan_info_present = param->vui.i_overscan == 1 || param->vui.i_overscan == 2;
+  vui->b_overscan_info = param->vui.i_overscan == 2;
+
+  vui->i_vidformat = ValueOr(param->vui.i_vidformat, 5, 5);
+  vui->b_fullrange = ValueOr(param->vui.b_fullrange, 1, 0);
+  vui->i_colorprim = ValueOr(param->vui.i_colorprim, 9, 2);
+  vui->i_transfer = ValueOr(param->vui.i_transfer, 15, 2);
+  vui->i_colmatrix = ValueOr(param->vui.i_colmatrix, 10, 2);
+  vui->b_color_description_present =
+      vui->i_colorprim != 2 || vui->i_transfer != 2 || vui->i_colmatrix != 2;
+  vui->b_signal_type_present =
+      vui->i_vidformat != 5 || vui->b_fullrange || vui->b_color_description_present;
+
+  vui->b_chroma_loc_info_present = param->vui.i_chroma_loc > 0 && param->vui.i_chroma_loc <= 5;
+  vui->i_chroma_loc_top = vui->i_chroma_loc_bottom = param->vui.i_chroma_loc;
+
+  vui->b_timing_info_present = param->i_timebase_num > 0 && param->i_timebase_den > 0;
+  vui->i_num_units_in_tick = param->i_timebase_num;
+  vui->i_time_scale = param->i_timebase_den * 2;
+  vui->b_fixed_frame_rate = !param->b_vfr_input;
+}
+
+void WriteVui(bs_t* s, const h264_vui_t& vui) {
+  bs_write1(s, vui.b_aspect_ratio_info_present);
+  if (vui.b_aspect_ratio_info_present) {
+    const auto* const known = std::find_if(
+        std::begin(kAspectRatios) + 1, std::end(kAspectRatios), [&vui](const uint8_t(&sar)[2]) {
+          return sar[0] == vui.i_sar_width && sar[1] == vui.i_sar_height;
+        });
+    if (known != std::end(kAspectRatios)) {
+      bs_write(s, 8, static_cast<uint32_t>(known - std::begin(kAspectRatios)));
+    } else {
+      bs_write(s, 8, kExtendedSar);
+      bs_write(s, 16, vui.i_sar_width);
+      bs_write(s, 16, vui.i_sar_height);
+    }
+  }
+  bs_write1(s, vui.b_overscan_info_present);
+  if (vui.b_overscan_info_present) bs_write1(s, vui.b_overscan_info);
+
+  bs_write1(s, vui.b_signal_type_present);
+  if (vui.b_signal_type_present) {
+    bs_write(s, 3, vui.i_vidformat);
+    bs_write1(s, vui.b_fullrange);
+    bs_write1(s, vui.b_color_description_present);
+    if (vui.b_color_description_present) {
+      bs_write(s, 8, vui.i_colorprim);
+      bs_write(s, 8, vui.i_transfer);
+      bs_write(s, 8, vui.i_colmatrix);
+    }
+  }
+  bs_write1(s, vui.b_chroma_loc_info_present);
+  if (vui.b_chroma_loc_info_present) {
+    bs_write_ue(s, vui.i_chroma_loc_top);
+    bs_write_ue(s, vui.i_chroma_loc_bottom);
+  }
+  bs_write1(s, vui.b_timing_info_present);
+  if (vui.b_timing_info_present) {
+    bs_write(s, 32, vui.i_num_units_in_tick);
+    bs_write(s, 32, vui.i_time_scale);
+    bs_write1(s, vui.b_fixed_frame_rate);
+  }
+  bs_write1(s, 0);  // NAL HRD
+  bs_write1(s, 0);  // VCL HRD
+  bs_write1(s, 0);  // pic_struct
+  bs_write1(s, vui.b_bitstream_restriction);
+  if (vui.b_bitstream_restriction) {
+    bs_write1(s, vui.b_motion_vectors_over_pic_boundaries);
+    bs_write_ue(s, vui.i_max_bytes_per_pic_denom);
+    bs_write_ue(s, vui.i_max_bits_per_mb_denom);
+    bs_write_ue(s, vui.i_log2_max_mv_length_horizontal);
+    bs_write_ue(s, vui.i_log2_max_mv_length_vertical);
+    bs_write_ue(s, vui.i_num_reorder_frames);
+    bs_write_ue(s, vui.i_max_dec_frame_buffering);
+  }
+}
+
+}  // namespace
+
+void h264_sps_init(h264_sps_t* sps, int i_id, const h264_param_t* param) {
+  const int64_t bit_rate = sps->vui.i_bit_rate_unscaled;
+  const int64_t cpb_size = sps->vui.i_cpb_size_unscaled;
+  *sps = {};
+  sps->vui.i_bit_rate_unscaled = bit_rate;
+  sps->vui.i_cpb_size_unscaled = cpb_size;
+
+  const bool bcm = param->i_usage == kH264UsageCall;
+  const bool broadcast = param->i_usage == kH264UsageBroadcast;
+  sps->i_id = i_id;
+  sps->i_mb_width = (param->i_width + 15) / 16;
+  sps->i_mb_height = (param->i_height + 15) / 16;
+  sps->i_chroma_format_idc = 1;
+  sps->i_profile_idc = kProfileHigh;
+  sps->i_level_idc = param->i_level_idc;
+
+  const bool all_intra = param->i_keyint_max == 1;
+  sps->i_num_ref_frames =
+      all_intra ? 0 : std::clamp(std::max(param->i_frame_reference, param->i_dpb_size), 1, 16);
+  sps->vui.i_max_dec_frame_buffering = sps->i_num_ref_frames;
+
+  const auto pictures = static_cast<uint32_t>(sps->vui.i_max_dec_frame_buffering);
+  sps->i_log2_max_frame_num = std::max(4, static_cast<int>(std::bit_width(pictures + 1)));
+  if (bcm || param->i_usage == kH264UsageExtraStream) sps->i_log2_max_frame_num = 16;
+
+  // Pictures that may be missing at the far end need an order that doesn't count them.
+  if (broadcast || param->ext.settings.i_max_skip_frames) {
+    sps->i_poc_type = 0;
+    sps->i_log2_max_poc_lsb = 16;
+  } else {
+    sps->i_poc_type = 2;
+  }
+  sps->b_frame_mbs_only = 1;
+  sps->b_direct8x8_inference = 1;
+
+  sps->crop.i_left = param->crop_rect.i_left;
+  sps->crop.i_top = param->crop_rect.i_top;
+  sps->crop.i_right = sps->i_mb_width * 16 + param->crop_rect.i_right - param->i_width;
+  sps->crop.i_bottom = sps->i_mb_height * 16 + param->crop_rect.i_bottom - param->i_height;
+  sps->b_crop = sps->crop.i_left || sps->crop.i_top || sps->crop.i_right || sps->crop.i_bottom;
+
+  sps->b_vui = 1;
+  InitVui(&sps->vui, param);
+  sps->vui.b_bitstream_restriction = !all_intra;
+  sps->vui.b_motion_vectors_over_pic_boundaries = 1;
+  const int longest_mv = std::max(1, param->analyse.i_mv_range * 4 - 1);
+  sps->vui.i_log2_max_mv_length_horizontal = sps->vui.i_log2_max_mv_length_vertical =
+      std::bit_width(static_cast<uint32_t>(longest_mv));
+}
+
+void h264_pps_init(h264_pps_t* pps, int i_id, const h264_param_t* param, const h264_sps_t* sps) {
+  *pps = {};
+  pps->i_id = i_id;
+  pps->i_sps_id = sps->i_id;
+  pps->b_cabac = param->b_cabac;
+  pps->i_num_slice_groups = 1;
+  const bool one_reference =
+      param->i_usage == kH264UsageCall || param->i_usage == kH264UsageBroadcast;
+  pps->i_num_ref_idx_l0_default_active = one_reference ? 1 : param->i_frame_reference;
+  pps->i_num_ref_idx_l1_default_active = 1;
+  pps->b_weighted_pred = param->analyse.i_weighted_pred > 0;
+  pps->b_weighted_bipred = param->analyse.b_weighted_bipred ? 2 : 0;
+  pps->i_pic_init_qp = param->rc.i_rc_method == H264_RC_ABR || param->b_stitchable
+                           ? 26
+                           : std::min(param->rc.i_qp_constant, QP_MAX_SPEC);
+  pps->i_pic_init_qs = 26;
+  pps->i_chroma_qp_index_offset = param->analyse.i_chroma_qp_offset;
+  pps->b_deblocking_filter_control = 1;
+  pps->b_constrained_intra_pred = param->b_constrained_intra;
+  pps->b_transform_8x8_mode = param->analyse.b_transform_8x8;
+}
+
+void h264_sps_write(bs_t* s, const h264_sps_t* sps) {
+  bs_write(s, 8, sps->i_profile_idc);
+  bs_write1(s, sps->b_constraint_set0);
+  bs_write1(s, sps->b_constraint_set1);
+  bs_write1(s, sps->b_constraint_set2);
+  bs_write1(s, sps->b_constraint_set3);
+  bs_write(s, 4, 0);
+  bs_write(s, 8, sps->i_level_idc);
+  bs_write_ue(s, sps->i_id);
+
+  bs_write_ue(s, sps->i_chroma_format_idc);
+  bs_write_ue(s, 0);  // 8 bits of luma, as of chroma
+  bs_write_ue(s, 0);
+  bs_write1(s, sps->b_qpprime_y_zero_transform_bypass);
+  bs_write1(s, 0);  // no scaling matrix
+
+  bs_write_ue(s, sps->i_log2_max_frame_num - 4);
+  bs_write_ue(s, sps->i_poc_type);
+  if (sps->i_poc_type == 0) bs_write_ue(s, sps->i_log2_max_poc_lsb - 4);
+  bs_write_ue(s, sps->i_num_ref_frames);
+  bs_write1(s, sps->b_gaps_in_frame_num_value_allowed);
+  bs_write_ue(s, sps->i_mb_width - 1);
+  bs_write_ue(s, sps->i_mb_height - 1);
+  bs_write1(s, sps->b_frame_mbs_only);
+  bs_write1(s, sps->b_direct8x8_inference);
+
+  bs_write1(s, sps->b_crop);
+  if (sps->b_crop) {  // in chroma samples
+    bs_write_ue(s, sps->crop.i_left / 2);
+    bs_write_ue(s, sps->crop.i_right / 2);
+    bs_write_ue(s, sps->crop.i_top / 2);
+    bs_write_ue(s, sps->crop.i_bottom / 2);
+  }
+  bs_write1(s, sps->b_vui);
+  if (sps->b_vui) WriteVui(s, sps->vui);
+  bs_rbsp_trailing(s);
+}
+
+void h264_pps_write(bs_t* s, const h264_sps_t* sps, const h264_pps_t* pps) {
+  bs_write_ue(s, pps->i_id);
+  bs_write_ue(s, sps->i_id);
+  bs_write1(s, pps->b_cabac);
+  bs_write1(s, pps->b_pic_order);
+  bs_write_ue(s, pps->i_num_slice_groups - 1);
+  bs_write_ue(s, pps->i_num_ref_idx_l0_default_active - 1);
+  bs_write_ue(s, pps->i_num_ref_idx_l1_default_active - 1);
+  bs_write1(s, pps->b_weighted_pred);
+  bs_write(s, 2, pps->b_weighted_bipred);
+  bs_write_se(s, pps->i_pic_init_qp - 26);
+  bs_write_se(s, pps->i_pic_init_qs - 26);
+  bs_write_se(s, pps->i_chroma_qp_index_offset);
+  bs_write1(s, pps->b_deblocking_filter_control);
+  bs_write1(s, pps->b_constrained_intra_pred);
+  bs_write1(s, pps->b_redundant_pic_cnt);
+  if (pps->b_transform_8x8_mode) {
+    bs_write1(s, 1);
+    bs_write1(s, 0);  // no scaling matrix
+    bs_write_se(s, pps->i_chroma_qp_index_offset);
+  }
+  bs_rbsp_trailing(s);
+}
+
+int h264_validate_levels(const h264_t* h) {
+  const h264_level_t* level = h264_levels;
+  while (level < h264_levels + H264_LEVELS - 1 &&
+         level->i_level_idc != static_cast<uint32_t>(h->sps.i_level_idc))
+    ++level;
+
+  const auto width = static_cast<uint64_t>(h->sps.i_mb_width);
+  const auto height = static_cast<uint64_t>(h->sps.i_mb_height);
+  const uint64_t mbs = width * height;
+  const uint64_t longest = std::max(width, height);
+  const uint64_t max_rate = uint64_t{level->i_max_br} * kHighRateFactor / 4;
+  const uint64_t max_buffer = uint64_t{level->i_max_cpb} * kHighRateFactor / 4;
+  const h264_param_t& param = h->param;
+  const bool fits =
+      mbs <= level->i_max_fs && longest * longest <= 8 * uint64_t{level->i_max_fs} &&
+      mbs * static_cast<uint64_t>(h->sps.vui.i_max_dec_frame_buffering) <= level->i_max_dpb &&
+      static_cast<uint64_t>(param.rc.i_vbv_max_bitrate) <= max_rate &&
+      static_cast<uint64_t>(param.rc.i_vbv_buffer_size) <= max_buffer &&
+      param.analyse.i_mv_range <= static_cast<int64_t>(level->i_mv_range) &&
+      param.i_fps_num * mbs <= uint64_t{level->i_max_mbps} * param.i_fps_den;
+  return fits ? 0 : 1;
+}
+
+void h264_sei_write(bs_t* s, const uint8_t* payload, int size, int type) {
+  for (; type >= 255; type -= 255) bs_write(s, 8, 255);
+  bs_write(s, 8, type);
+  int left = size;
+  for (; left >= 255; left -= 255) bs_write(s, 8, 255);
+  bs_write(s, 8, left);
+  for (int i = 0; i < size; ++i) bs_write(s, 8, payload[i]);
+  bs_rbsp_trailing(s);
+}
+
+void h264_sei_recovery_point_write(bs_t* s) {
+  constexpr int kRecoveryPoint = 6;
+  uint8_t payload[8] = {};
+  bs_t bs;
+  bs_init(&bs, payload, sizeof(payload));
+  bs_write_ue(&bs, 0);  // recovery_frame_cnt
+  bs_write1(&bs, 1);    // exact_match_flag
+  bs_write1(&bs, 0);    // broken_link_flag
+  bs_write(&bs, 2, 0);  // changing_slice_group_idc
+  // A payload ends with a 1 bit and zeros unless it is whole.
+  if (bs.i_pending) bs_rbsp_trailing(&bs);
+  h264_sei_write(s, payload, static_cast<int>(bs.p - bs.p_start), kRecoveryPoint);
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,36 @@
+// Fills and writes sequence and picture parameter sets, checks levels, and writes SEI messages.
+#ifndef H264_ENCODER_STREAM_PARAMETER_SETS_H_
+#define H264_ENCODER_STREAM_PARAMETER_SETS_H_
+
+#include "h264_encoder/common/encoder.h"
+
+namespace OrvanRTC {
+
+// Table A-1.
+struct h264_level_t {
+  uint32_t i_level_idc;  // 9 is level 1b
+  uint32_t i_max_mbps;   // macroblocks a second
+  uint32_t i_max_fs;     // macroblocks a frame
+  uint32_t i_max_dpb;    // macroblocks
+  uint32_t i_max_br;     // kbit/s, as the next in kbit, for the profiles below High
+  uint32_t i_max_cpb;
+  uint32_t i_mv_range;  // vertical, full samples
+  uint32_t i_min_cr;    // least compression ratio
+};
+constexpr int H264_LEVELS = 17;
+extern const h264_level_t h264_levels[H264_LEVELS];
+
+void h264_sps_init(h264_sps_t* sps, int i_id, const h264_param_t* param);
+void h264_pps_init(h264_pps_t* pps, int i_id, const h264_param_t* param, const h264_sps_t* sps);
+void h264_sps_write(bs_t* s, const h264_sps_t* sps);
+void h264_pps_write(bs_t* s, const h264_sps_t* sps, const h264_pps_t* pps);
+
+// 0 when the stream stays within sps.i_level_idc, else 1.
+int h264_validate_levels(const h264_t* h);
+
+void h264_sei_write(bs_t* s, const uint8_t* payload, int size, int type);
+void h264_sei_recovery_point_write(bs_t* s);
+
+}  // namespace OrvanRTC
+
+#endif  // H264_ENCODER_STREAM_PARAMETER_SETS_H_

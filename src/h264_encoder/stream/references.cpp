@@ -1,0 +1,395 @@
+// Reference pictures: which ones stay, and which one the next picture predicts from.
+#include "h264_encoder/stream/references.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstdlib>
+#include <iterator>
+#include <utility>
+
+#include "h264_encoder/macroblock/frames.h"
+
+namespace OrvanRTC {
+namespace {
+
+int Count(h264_frame_t* const* list) {
+  int count = 0;
+  while (list[count]) ++count;
+  return count;
+}
+
+h264_frame_t* Remove(h264_frame_t** entry) {
+  h264_frame_t* const frame = *entry;
+  do {
+    entry[0] = entry[1];
+  } while (*entry++);
+  return frame;
+}
+
+void Release(h264_t* h, h264_frame_t** entry) {
+  h264_frame_t* const frame = Remove(entry);
+  frame->b_kept_as_ref = 0;
+  frame->b_long_term = 0;
+  h264_frame_push_unused(h, frame);
+}
+
+// The decoder does the same when it has read the picture.
+void ExecuteMmco(h264_t* h) {
+  h264_frame_t** const set = h->frames.reference;
+  const auto release_first = [h, set](auto matches) {
+    for (h264_frame_t** entry = set; *entry; ++entry) {
+      if (matches(*entry)) return Release(h, entry);
+    }
+  };
+  for (int i = 0; i < h->sh.i_mmco_command_count; ++i) {
+    const h264_mmco_t& mmco = h->sh.mmco[i];
+    if (mmco.i_op == MMCO_UNMARK_SHORT_TERM) {
+      release_first([&mmco](const h264_frame_t* frame) {
+        return !frame->b_long_term && frame->i_frame_num == mmco.i_frame_num;
+      });
+    } else if (mmco.i_op == MMCO_MAX_LONG_TERM_IDX) {
+      h->i_max_lt_idx = mmco.i_max_long_term_idx_plus1 - 1;
+      for (h264_frame_t** entry = set; *entry;) {
+        if ((*entry)->b_long_term && (*entry)->i_long_term_idx > h->i_max_lt_idx) {
+          Release(h, entry);
+        } else {
+          ++entry;
+        }
+      }
+    } else {
+      release_first([&mmco](const h264_frame_t* frame) {
+        return frame->b_long_term && frame->i_long_term_idx == mmco.i_long_term_idx;
+      });
+      h->fdec->b_long_term = 1;
+      h->fdec->i_long_term_idx = mmco.i_long_term_idx;
+    }
+  }
+}
+
+void AppendMmco(h264_t* h, const h264_mmco_t& mmco) {
+  h->sh.mmco[h->sh.i_mmco_command_count++] = mmco;
+}
+
+void Unmark(h264_t* h, int frame_num) {
+  h264_mmco_t mmco = {};
+  mmco.i_op = MMCO_UNMARK_SHORT_TERM;
+  mmco.i_frame_num = frame_num;
+  mmco.i_difference_of_pic_nums_minus1 = h->i_frame_num - frame_num - 1;
+  AppendMmco(h, mmco);
+}
+
+// Tells the bound of long-term indices, and remembers which picture told it: once that picture is
+// acknowledged, the far end is known to have the bound.
+void SetLongTermBound(h264_t* h) {
+  h264_param_ext_t& ext = h->param.ext;
+  h264_mmco_t mmco = {};
+  mmco.i_op = MMCO_MAX_LONG_TERM_IDX;
+  mmco.i_max_long_term_idx_plus1 = ext.i_lt_count_max;
+  AppendMmco(h, mmco);
+  h->fdec->i_lt_max_count = ext.i_lt_count_max;
+  const int id = h->fdec->i_frame;
+  ext.lt_history[static_cast<uint32_t>(id) % std::size(ext.lt_history)] = {id, ext.i_lt_count_max};
+}
+
+// Marks the current picture with the next index, which counts down through `modulus` values and
+// steps over one that an acknowledged picture holds.
+void MarkLongTerm(h264_t* h, int modulus) {
+  int& next = h->param.ext.i_lt_next_idx;
+  const auto count_down = [&next, modulus] { next = (next > 0 ? next : modulus) - 1; };
+  next %= modulus;
+  for (h264_frame_t* const* entry = h->frames.reference; *entry; ++entry) {
+    const h264_frame_t* const frame = *entry;
+    if (frame->b_long_term && frame->b_acknowledged && frame->i_long_term_idx == next) count_down();
+  }
+  h264_mmco_t mmco = {};
+  mmco.i_op = MMCO_MARK_CURRENT_LONG_TERM;
+  mmco.i_long_term_idx = next;
+  AppendMmco(h, mmco);
+  count_down();
+}
+
+// The spacing itself, or its largest double, quadruple... below the count.
+int LongTermModulus(int count, int spacing) {
+  int modulus = std::max(spacing, 2);
+  while (modulus * 2 < count) modulus *= 2;
+  return modulus;
+}
+
+// An intra picture starts over: everything short-term goes, and it becomes a long-term reference.
+void PlanIntraMarking(h264_t* h) {
+  h264_param_ext_t& ext = h->param.ext;
+  const int references = h->param.i_frame_reference;
+  ext.b_lt_mark = 1;
+  ext.i_lt_frame_count = 0;
+  ext.i_sync_count = ext.i_syncinterval;
+  if (h->fenc->i_type != H264_TYPE_I) return;
+
+  const bool any_long_term = h->frames.reference[0] && h->frames.reference[0]->b_long_term;
+  if (ext.i_bcmltnum > 1 || !any_long_term) {
+    ext.i_lt_count_max = ext.i_bcmltnum;
+    SetLongTermBound(h);
+    for (int i = 1; i <= references; ++i) Unmark(h, h->i_frame_num - i);
+    MarkLongTerm(h, ext.i_lt_count_max);
+  }
+  ext.i_st_window = references - ext.i_lt_count_max;
+}
+
+// Whether the far end is known to have taken a bound of long-term indices that leaves enough room
+// for short-term references.
+bool BoundIsAcknowledged(const h264_t* h) {
+  const int spacing = h->param.ext.i_lt_spacing;
+  return std::any_of(h->frames.reference, h->frames.reference + Count(h->frames.reference),
+                     [spacing](const h264_frame_t* frame) {
+                       const int most = h264_is_intra_type(frame->i_type) ? spacing - 1 : spacing;
+                       return frame->b_acknowledged && frame->i_lt_max_count >= 1 &&
+                              frame->i_lt_max_count <= most;
+                     });
+}
+
+void PlanMarking(h264_t* h) {
+  h264_param_ext_t& ext = h->param.ext;
+  h264_frame_t* const* const set = h->frames.reference;
+  const int references = h->param.i_frame_reference;
+  const int count = Count(set);
+  ext.i_st_window = references - ext.i_ack_lt_count;
+  const bool found = BoundIsAcknowledged(h);
+  if (found) ext.i_st_window = references - ext.i_lt_spacing;
+
+  // The oldest short-term picture that is still inside the window goes, with all before it.
+  const h264_frame_t* oldest = nullptr;
+  if (ext.b_lt_mark || (!found && count >= references)) {
+    for (int i = 0; i < count && !oldest; ++i) {
+      if (!set[i]->b_long_term && set[i]->i_frame_num >= h->i_frame_num - ext.i_st_window)
+        oldest = set[i];
+    }
+  }
+  if (ext.b_lt_mark) {
+    SetLongTermBound(h);
+    if (!oldest) {
+      for (int i = 1; i <= ext.i_lt_count_max; ++i) Unmark(h, h->i_frame_num - i);
+    } else {
+      for (int i = 0; i < count; ++i) {
+        if (!set[i]->b_long_term && set[i]->i_frame_num <= oldest->i_frame_num)
+          Unmark(h, set[i]->i_frame_num);
+      }
+    }
+    MarkLongTerm(h, LongTermModulus(ext.i_lt_count_max, ext.i_lt_spacing));
+  } else if (!found && oldest) {
+    SetLongTermBound(h);
+    Unmark(h, oldest->i_frame_num);
+  }
+}
+
+int Distance(const h264_t* h, const h264_frame_t* frame) {
+  return std::abs(h->fenc->i_frame - frame->i_frame);
+}
+
+// Puts the reference to predict from first.
+void ChooseHead(h264_t* h, int count) {
+  h264_frame_t** const list = h->fref[0];
+  const auto nearer = [h](const h264_frame_t* a, const h264_frame_t* b) {
+    return Distance(h, a) < Distance(h, b);
+  };
+  if (h->param.i_usage == kH264UsageCall) {
+    const bool sync = h->param.ext.b_sync_frame;
+    for (int i = 1; i < count; ++i) {
+      const h264_frame_t* const head = list[0];
+      const bool better =
+          sync
+              ? list[i]->b_acknowledged == 1 && (head->b_acknowledged != 1 || nearer(list[i], head))
+              : (head->b_long_term && !head->b_acknowledged) || nearer(list[i], head);
+      if (better) std::swap(list[0], list[i]);
+    }
+  } else if (h->param.i_usage != kH264UsageBroadcast) {
+    std::stable_sort(list, list + count, nearer);
+  }
+}
+
+void SetUpWeights(h264_t* h) {
+  h264_weight_t(&weight)[3] = h->fenc->weight[0];
+  if (h->param.i_usage == kH264UsageCall && h->param.ext.b_sync_frame) {
+    // They were found against the picture before, which is not the reference.
+    for (h264_weight_t& plane : weight) plane = {{}, {}, 0, 1, 0, nullptr};
+    return;
+  }
+  if (!weight[0].weight_fn) {
+    weight[0].denominator = 0;
+  } else if (weight[0].scale == 1 << weight[0].denominator) {
+    weight[0].scale = 1;
+    weight[0].denominator = 0;
+    h->mc.weight_cache(&h->mc, &weight[0]);
+  }
+}
+
+// A picture that the far end decoded. Of long-term ones only the nearest stays acknowledged.
+void Acknowledge(h264_t* h, h264_frame_t* frame, int status) {
+  frame->b_acknowledged = status;
+  if (!status || !frame->b_long_term) return;
+  for (h264_frame_t** entry = h->frames.reference; *entry; ++entry) {
+    h264_frame_t* const other = *entry;
+    if (other == frame || !other->b_long_term || !other->b_acknowledged) continue;
+    if (Distance(h, other) < Distance(h, frame)) {
+      frame->b_acknowledged = 0;
+      return;
+    }
+    other->b_acknowledged = 0;
+  }
+}
+
+// The delay of the newest acknowledgement of this round, or 0.
+int TakeAcknowledgements(h264_t* h) {
+  h264_param_ext_t& ext = h->param.ext;
+  int shortest = INT_MAX;
+  for (int i = 0; i < ext.i_ack_count; ++i) {
+    const auto [id, status] = ext.ack[i];
+    // The far end may tell anything.
+    if (id < ext.i_key_period_start || id >= h->i_frame) continue;
+    shortest = std::min(shortest, h->i_frame - id);
+    const h264_lt_history_t& history =
+        ext.lt_history[static_cast<uint32_t>(id) % std::size(ext.lt_history)];
+    if (history.i_frame_id == id && id > ext.i_ack_lt_frame) {
+      ext.i_ack_lt_frame = id;
+      ext.i_ack_lt_count = history.i_lt_count;
+    }
+    for (h264_frame_t** entry = h->frames.reference; *entry; ++entry) {
+      if ((*entry)->i_frame != id) continue;
+      Acknowledge(h, *entry, status);
+      break;
+    }
+  }
+  ext.i_ack_count = 0;
+  return shortest == INT_MAX ? 0 : shortest;
+}
+
+// The longer acknowledgements take, the farther apart long-term references lie.
+void AdaptSpacing(h264_param_t* param, int delay) {
+  h264_param_ext_t& ext = param->ext;
+  ext.i_delay_class = delay <= 8 ? 1 : delay <= 24 ? 2 : 4;
+  ext.i_lt_spacing = std::max(ext.i_lt_spacing, 2 * ext.i_delay_class);
+  ext.i_bcmltinterval =
+      ext.i_delay_class * ext.i_lt_spacing / (param->i_frame_reference - ext.i_lt_spacing);
+}
+
+// Whether the current picture becomes a long-term reference.
+bool IsLongTermDue(h264_t* h) {
+  h264_param_ext_t& ext = h->param.ext;
+  const int references = h->param.i_frame_reference;
+  if (Count(h->frames.reference) < references) return false;
+  ++ext.i_lt_frame_count;
+  if (ext.i_bcmltnum <= 1) return false;
+  if (ext.i_ack_lt_count > ext.i_lt_spacing) {
+    // Marks in the proportion in which the set is shared between both kinds.
+    const double rest = static_cast<double>(ext.i_delay_class) * (references - ext.i_ack_lt_count);
+    const double share = rest / (rest + LongTermModulus(ext.i_ack_lt_count, ext.i_lt_spacing));
+    const int count = ext.i_lt_frame_count;
+    return static_cast<int>((count - 1) * share) == static_cast<int>(count * share);
+  }
+  if (ext.i_lt_frame_count <= ext.i_bcmltinterval) return false;
+  ext.i_lt_frame_count = 0;
+  return true;
+}
+
+}  // namespace
+
+void h264_frame_push(h264_frame_t** list, h264_frame_t* frame) {
+  int place = Count(list);
+  list[place + 1] = nullptr;
+  for (; place > 0; --place) {
+    const h264_frame_t* const before = list[place - 1];
+    if (before->b_long_term && before->i_long_term_idx <= frame->i_long_term_idx) break;
+    list[place] = list[place - 1];
+  }
+  list[place] = frame;
+}
+
+h264_frame_t* h264_frame_shift(h264_frame_t** list) {
+  while (*list && (*list)->b_long_term) ++list;
+  return *list ? Remove(list) : nullptr;
+}
+
+int h264_reference_update(h264_t* h) {
+  h264_frame_t* const fdec = h->fdec;
+  if (!fdec->b_kept_as_ref) return 0;  // It takes the next picture.
+
+  // Taken first: a failure leaves everything as it was.
+  h264_frame_t* const next = h264_frame_pop_unused(h, 1);
+  if (!next) return -1;
+  h264_frame_t** const set = h->frames.reference;
+  fdec->b_acknowledged = fdec->i_type == H264_TYPE_IDR;
+  ExecuteMmco(h);
+  if (fdec->b_long_term) {
+    h264_frame_push(set, fdec);
+  } else {
+    set[Count(set)] = fdec;
+  }
+  // A plan may name pictures that are gone already, and so remove fewer than it adds.
+  while (Count(set) > h->sps.i_num_ref_frames) {
+    h264_frame_t* const oldest = h264_frame_shift(set);
+    if (!oldest) break;
+    oldest->b_kept_as_ref = 0;
+    h264_frame_push_unused(h, oldest);
+  }
+  h->fdec = next;
+  return 0;
+}
+
+void h264_ack_process(h264_t* h) {
+  if (h->param.i_usage != kH264UsageCall) return;
+  h264_param_ext_t& ext = h->param.ext;
+  if (const int delay = TakeAcknowledgements(h); delay > 0) AdaptSpacing(&h->param, delay);
+  if (h264_is_intra_type(h->fenc->i_type)) return;
+
+  ext.b_sync_frame = 0;
+  ext.b_lt_mark = 0;
+  if (h->fenc->b_skip_frame) return;
+  if (++ext.i_sync_count >= ext.i_syncinterval) {
+    ext.b_sync_frame = 1;
+    ext.i_sync_count = 0;
+  }
+  int used = 0;
+  for (h264_frame_t* const* entry = h->frames.reference; *entry; ++entry) {
+    if ((*entry)->b_long_term && (*entry)->b_acknowledged) used = (*entry)->i_long_term_idx + 1;
+  }
+  const int count = std::max(ext.i_lt_spacing, used);
+  if (ext.i_lt_count_max != count) ext.i_lt_frame_count = 0;
+  ext.i_lt_count_max = count;
+  if (IsLongTermDue(h)) {
+    ext.b_lt_mark = 1;
+    ext.i_sync_count = ext.i_syncinterval;  // The next picture is a sync picture.
+  }
+}
+
+void h264_reference_reset(h264_t* h) {
+  while (h->frames.reference[0]) Release(h, h->frames.reference);
+  h->fenc->i_poc = h->fdec->i_poc = 0;
+}
+
+void h264_reference_build_list(h264_t* h, int i_poc) {
+  h264_param_ext_t& ext = h->param.ext;
+  const bool call = h->param.i_usage == kH264UsageCall;
+  const bool intra = h264_is_intra_type(h->fenc->i_type);
+  h->i_ref[0] = h->i_ref[1] = 0;
+  h->mb.pic.i_fref[0] = h->mb.pic.i_fref[1] = 0;
+  if (call && intra) PlanIntraMarking(h);
+  if (intra) {
+    ext.i_ref_frame_id = -1;
+    return;
+  }
+
+  int count = 0;
+  for (h264_frame_t** entry = h->frames.reference; *entry; ++entry) {
+    if (!(*entry)->b_corrupt && (*entry)->i_poc < i_poc) h->fref[0][count++] = *entry;
+  }
+  h->fref[0][count] = nullptr;
+  if (call && ext.i_bcmltnum > 1) PlanMarking(h);
+  ChooseHead(h, count);
+  h->fref_nearest[0] = h->fref[0][0];
+
+  // All usages predict from one picture.
+  h->i_ref[0] = h->mb.pic.i_fref[0] = std::min(count, 1);
+  h->mb.ref_blind_dupe = -1;
+  SetUpWeights(h);
+  ext.i_ref_frame_id = h->fref[0][0]->i_frame;
+}
+
+}  // namespace OrvanRTC
