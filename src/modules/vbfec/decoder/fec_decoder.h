@@ -54,8 +54,11 @@ class FecDecoder : public DecodeResultObserver {
   virtual int32_t SetJitterDelayMs(int32_t ms) = 0;
   virtual int32_t GetJitterDelayMs() const = 0;
 
-  // False: the thread has not ended within two seconds and runs on alone. No frame is handed on
-  // after true.
+  // Only tells the thread, so that several decoders can stop at the same time.
+  virtual void RequestStop() = 0;
+  // Waits for the thread. False: it has not ended within two seconds and runs on alone, until the
+  // receiver returns. No frame is handed on after true. Nothing is received any more in either
+  // case.
   virtual bool StopDecodeThread() = 0;
 
   // Asks the sender for a key frame.

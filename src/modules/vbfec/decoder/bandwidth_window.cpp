@@ -1,0 +1,90 @@
+#include "modules/vbfec/decoder/bandwidth_window.h"
+
+#include <cstdlib>
+
+#include "common/numbers.h"
+#include "common/wrapping.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr uint32_t kTicksPerMs = 90;
+constexpr uint32_t kWindowTicks = 1000 * kTicksPerMs;
+constexpr uint16_t kWindowPackets = 90;
+
+}  // namespace
+
+void BandwidthWindow::Readings::Add(uint32_t value) {
+  newest_ = count_ == 0 ? 0 : (newest_ + 1) % values_.size();
+  values_[newest_] = value;
+  if (!IsFull()) ++count_;
+}
+
+uint32_t BandwidthWindow::Readings::Average() const {
+  const uint32_t newest = values_[newest_];
+  int64_t sum = 0;
+  for (size_t i = 0; i < count_; ++i) sum += TimestampDifference(values_[i], newest);
+  return newest + static_cast<uint32_t>(sum / static_cast<int64_t>(count_));
+}
+
+std::optional<BandwidthFigures> BandwidthWindow::OnPacket(int64_t now_ms,
+                                                          const FecPacketInfo& packet,
+                                                          size_t size) {
+  const auto arrival = static_cast<uint32_t>(now_ms * kTicksPerMs);
+  const bool known_stream = has_stream_ && packet.ssrc == ssrc_;
+  if (running_ && known_stream) {
+    const bool newer_timestamp = IsNewerTimestamp(packet.timestamp, last_timestamp_);
+    const bool newer_packet = IsNewerSequenceNumber(packet.sequence_number, last_sequence_number_);
+    // A window ends where one of the numbers wraps.
+    if ((packet.timestamp < last_timestamp_ && newer_timestamp) ||
+        (packet.sequence_number < last_sequence_number_ && newer_packet)) {
+      running_ = false;
+      return {};
+    }
+    if (newer_timestamp) last_timestamp_ = packet.timestamp;
+    if (newer_packet) last_sequence_number_ = packet.sequence_number;
+    received_bytes_ += static_cast<int64_t>(size);
+    if (!first_arrivals_.IsFull()) {
+      first_arrivals_.Add(arrival);
+      first_timestamps_.Add(packet.timestamp);
+    }
+  } else {
+    if (!known_stream) {
+      for (Readings* readings :
+           {&latest_arrivals_, &latest_timestamps_, &first_arrivals_, &first_timestamps_}) {
+        readings->Clear();
+      }
+      first_arrivals_.Add(arrival);
+      first_timestamps_.Add(packet.timestamp);
+      ssrc_ = packet.ssrc;
+      has_stream_ = true;
+    }
+    running_ = true;
+    first_arrival_ = arrival;
+    first_timestamp_ = last_timestamp_ = packet.timestamp;
+    first_sequence_number_ = last_sequence_number_ = packet.sequence_number;
+    received_bytes_ = 0;
+  }
+  latest_arrivals_.Add(arrival);
+  latest_timestamps_.Add(packet.timestamp);
+
+  const uint32_t arrival_span = arrival - first_arrival_;
+  const uint32_t media_span = last_timestamp_ - first_timestamp_;
+  const auto packets = static_cast<uint16_t>(last_sequence_number_ - first_sequence_number_);
+  if (arrival_span < kWindowTicks && packets < kWindowPackets) return {};
+  if (media_span == 0 || arrival_span < kTicksPerMs) return {};  // a burst: nothing to divide by
+
+  const int64_t faster = static_cast<int64_t>(media_span) - arrival_span;
+  const int64_t bits_per_s = received_bytes_ * 8000 / (arrival_span / kTicksPerMs);
+  const uint32_t media_time = latest_timestamps_.Average() - first_timestamps_.Average();
+  const uint32_t arrival_time = latest_arrivals_.Average() - first_arrivals_.Average();
+  running_ = false;
+  return BandwidthFigures{
+      .bandwidth_kbps = static_cast<uint32_t>(bits_per_s / 1000),
+      .delay_indicator = SaturateToInt32(faster * 100 / media_span),
+      .accumulated_indicator_ms =
+          TimestampDifference(media_time, arrival_time) / static_cast<int32_t>(kTicksPerMs),
+      .last_sequence_number = last_sequence_number_};
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,79 @@
+// Puts received packets together to frames and releases these in the order of their numbers.
+#ifndef MODULES_VBFEC_DECODER_FRAME_COLLECTOR_H_
+#define MODULES_VBFEC_DECODER_FRAME_COLLECTOR_H_
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <list>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "modules/vbfec/encoder/fec_packet.h"
+#include "modules/vbfec/encoder/multiply_add.h"
+
+namespace OrvanRTC {
+
+// Peers send up to 1384 bytes.
+constexpr size_t kMaxReceivedPacket = 1500;
+
+// A packet with room to compute whole blocks of its payload.
+using PacketBuffer = std::array<uint8_t, kMaxReceivedPacket + kGaloisBlock>;
+
+struct ReceivedFrame {
+  int32_t number = 0;
+  uint32_t timestamp = 0;
+  int n = 0;  // data packets
+  int g = 0;  // parity packets
+  size_t packet_length = 0;
+  uint16_t first_sequence_number = 0;  // of packet 0
+  int32_t payload_type = 0;
+  bool is_first = false;      // a key frame, as the caller says
+  int64_t completed_ms = -1;  // -1: not complete
+  int received = 0;
+  std::vector<std::unique_ptr<PacketBuffer>> packets;  // by index; null when missing
+
+  bool IsComplete() const { return received >= n; }
+  size_t MemoryBytes() const { return received * sizeof(PacketBuffer); }
+};
+
+// Joins the data packets, repaired where some are missing. The frame is complete; `output` has room
+// for 255 of the longest packets. The number of bytes.
+size_t JoinPackets(const ReceivedFrame& frame, std::span<uint8_t> output);
+
+class FrameCollector {
+ public:
+  enum class Added { kRefused, kNothingNew, kPacket, kFrameCompleted };
+
+  void Reset();
+
+  // The frame released last; -1: none.
+  int32_t LastReleased() const { return last_released_; }
+
+  // For frames after the last released one. A packet that does not fit the others of its frame is
+  // refused.
+  Added Add(const FecPacketInfo& info, std::span<const uint8_t> packet, int32_t payload_type,
+            bool first_frame, int64_t now_ms);
+
+  // The next frame, or null. Missing frames are skipped when a later one has waited for them.
+  std::unique_ptr<ReceivedFrame> TakeNext(int64_t now_ms);
+
+  // A complete frame waits for others.
+  bool HasCompleteFrame() const;
+
+  // Keeps the packets' memory for later ones.
+  void Recycle(std::unique_ptr<ReceivedFrame> frame);
+
+ private:
+  std::list<std::unique_ptr<ReceivedFrame>> frames_;  // by number
+  std::vector<std::unique_ptr<PacketBuffer>> free_buffers_;
+  int32_t last_released_ = -1;
+  // Since when complete frames have been waiting behind a missing one.
+  bool gap_ = false;
+  int64_t gap_ms_ = 0;
+};
+
+}  // namespace OrvanRTC
+
+#endif  // MODULES_VBFEC_DECODER_FRAME_COLLECTOR_H_
