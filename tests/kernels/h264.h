@@ -1,6 +1,7 @@
 // The H.264 encoder's kernels, as its search and coding call them.
 #include <string>
 
+#include "h264_encoder/kernels/mc.h"
 #include "h264_encoder/kernels/pixel.h"
 #include "h264_encoder/kernels/predict.h"
 #include "tests/kernels/kernel_subject.h"
@@ -178,9 +179,164 @@ void ListH264IntraCosts(KernelSubject& subject) {
               from_edge);
 }
 
+void ListH264Prediction(KernelSubject& subject) {
+  using Table = h264_mc_functions_t;
+  constexpr int kReach = 3;  // samples that vectors lead away from the block
+  for (const int width : {4, 8, 12, 16, 20}) {
+    // Full samples, a half position and a mean of two planes; the weights have entries of their
+    // own.
+    const auto predict = [=](KernelRun& run, auto call) {
+      const ptrdiff_t stride = run.Number(width + 2 * kReach, 80);
+      const uint8_t* planes[4];
+      for (const uint8_t*& plane : planes) {
+        plane = run.Random<uint8_t>(stride * (16 + 2 * kReach)) + kReach * (stride + 1);
+      }
+      uint8_t* const dst = run.Room<uint8_t>(16 * FDEC_STRIDE, 32);
+      call(dst, planes, stride, run.Number(-4 * kReach, 4 * kReach - 1),
+           run.Number(-4 * kReach, 4 * kReach - 1));
+    };
+    const std::string name = " width " + std::to_string(width);
+    if (width != 12 && width != 20) {
+      subject.Add("mc_luma" + name, h264_mc_init, &Table::mc_luma, kCpuSse2,
+                  [=](auto mc_luma, KernelRun& run) {
+                    predict(run, [&](uint8_t* dst, auto planes, ptrdiff_t stride, int x, int y) {
+                      run.Call(mc_luma, dst, FDEC_STRIDE, planes, stride, x, y, width, 16,
+                               h264_weight_none);
+                    });
+                  });
+    }
+    subject.Add("get_ref" + name, h264_mc_init, &Table::get_ref, kCpuSse2,
+                [=](auto get_ref, KernelRun& run) {
+                  predict(run, [&](uint8_t* dst, auto planes, ptrdiff_t stride, int x, int y) {
+                    const uint8_t* block = nullptr;
+                    ptrdiff_t block_stride = 0;
+                    run.Call([&] {
+                      block_stride = FDEC_STRIDE;
+                      block = get_ref(dst, &block_stride, planes, stride, x, y, width, 16,
+                                      h264_weight_none);
+                    });
+                    auto* const read = run.Room<uint8_t>(16 * width);
+                    for (int row = 0; row < 16; ++row) {
+                      std::copy_n(block + row * block_stride, width, read + row * width);
+                    }
+                  });
+                });
+  }
+  for (const int width : {2, 4, 8}) {
+    subject.Add("mc_chroma width " + std::to_string(width), h264_mc_init, &Table::mc_chroma,
+                kCpuSsse3, [=](auto mc_chroma, KernelRun& run) {
+                  const ptrdiff_t stride = run.Number(2 * width + 2, 80);
+                  const int height = 2 * run.Number(1, 8);
+                  const auto* const src = run.Random<uint8_t>(stride * height + 2 * width + 2);
+                  auto* const dst = run.Room<uint8_t>(16 * FDEC_STRIDE, 32);
+                  run.Call(mc_chroma, dst, dst + 16, FDEC_STRIDE, src, stride, run.Number(0, 7),
+                           run.Number(0, 7), width, height);
+                });
+  }
+  for (const H264Size& size : kH264Sizes) {
+    const auto average = [=](bool weighted) {
+      return [=](auto avg, KernelRun& run) {
+        const H264Block a(run, size.width, size.height);
+        const H264Block b(run, size.width, size.height);
+        run.Call(avg, run.Room<uint8_t>(16 * FDEC_STRIDE, 32), FDEC_STRIDE, a.samples, a.stride,
+                 b.samples, b.stride, weighted ? run.Number(-63, 127) : 32);
+      };
+    };
+    const auto slot = [=](const Table& table) { return table.avg[size.index]; };
+    subject.Add(std::string("avg ") + size.name, h264_mc_init, slot, kCpuSsse3, average(false));
+    subject.Add(std::string("avg weighted ") + size.name, h264_mc_init, slot, kCpuSsse3,
+                average(true));
+  }
+}
+
+void ListH264Weights(KernelSubject& subject) {
+  using Table = h264_mc_functions_t;
+  const struct {
+    const char* name;
+    const h264_weight_fn_t* Table::*functions;
+    bool offset_only;
+    int sign;
+  } kinds[] = {{"weight", &Table::weight, false, 0},
+               {"offsetadd", &Table::offsetadd, true, 1},
+               {"offsetsub", &Table::offsetsub, true, -1}};
+  for (const auto& kind : kinds) {
+    for (const int width : {2, 4, 8, 12, 16, 20}) {
+      subject.Add(
+          std::string(kind.name) + " width " + std::to_string(width), h264_mc_init,
+          [=](const Table& table) { return (table.*kind.functions)[width >> 2]; }, kCpuSse2,
+          [=](auto weight, KernelRun& run) {
+            auto* const record = run.Room<h264_weight_t>(1, 16);
+            *record = {};
+            record->denominator = run.Number(0, 7);
+            record->scale = kind.offset_only ? 1 << record->denominator : run.Number(-128, 127);
+            record->offset = kind.sign == 0  ? run.Number(-128, 127)
+                             : kind.sign > 0 ? run.Number(0, 127)
+                                             : run.Number(-128, -1);
+            Table table;
+            h264_mc_init(&table, kCpuPlain);
+            table.weight_cache(&table, record);
+            if (!kind.offset_only && record->scale == 1 << record->denominator) return;
+            const H264Block block(run, width, 16);
+            run.Call(weight, run.Room<uint8_t>(16 * FDEC_STRIDE, 32), FDEC_STRIDE, block.samples,
+                     block.stride, record, 16);
+          });
+    }
+  }
+}
+
+void ListH264Planes(KernelSubject& subject) {
+  using Table = h264_mc_functions_t;
+  subject.Add("hpel_filter", h264_mc_init, &Table::hpel_filter, kH264Ssse3AndAvx2,
+              [](auto hpel_filter, KernelRun& run) {
+                const int width = 32 + 8 * run.Number(0, 40);
+                const ptrdiff_t stride = width + run.Number(5, 40);
+                constexpr int height = 5;
+                const auto* const src = run.Random<uint8_t>(stride * (height + 5)) + 2 * stride + 2;
+                uint8_t* dst[3];
+                for (uint8_t*& plane : dst) plane = run.Room<uint8_t>(stride * height);
+                alignas(32) int16_t scratch[352 + 64];
+                run.Call(hpel_filter, dst[0], dst[1], dst[2], src, stride, width, height, +scratch);
+              });
+  subject.Add("frame_init_lowres_core", h264_mc_init, &Table::frame_init_lowres_core, kCpuSse2,
+              [](auto frame_init_lowres_core, KernelRun& run) {
+                const int width = 8 * run.Number(1, 12);
+                constexpr int height = 4;
+                const ptrdiff_t src_stride = 2 * width + run.Number(1, 40);
+                const ptrdiff_t dst_stride = width + run.Number(0, 40);
+                const auto* const src = run.Random<uint8_t>(src_stride * (2 * height + 1));
+                uint8_t* dst[4];
+                for (uint8_t*& plane : dst) plane = run.Room<uint8_t>(dst_stride * height);
+                run.Call(frame_init_lowres_core, src, dst[0], dst[1], dst[2], dst[3], src_stride,
+                         dst_stride, width, height);
+              });
+}
+
+void ListH264Chroma(KernelSubject& subject) {
+  using Table = h264_mc_functions_t;
+  subject.Add("store_interleave_chroma", h264_mc_init, &Table::store_interleave_chroma, kCpuSse2,
+              [](auto store, KernelRun& run) {
+                const ptrdiff_t stride = 16 * run.Number(1, 5);
+                const auto* const src = run.Random<uint8_t>(8 * FDEC_STRIDE, 0, 255, 32);
+                run.Call(store, run.Room<uint8_t>(8 * stride, 16), stride, src, src + 16, 8);
+              });
+  const auto call = [](auto load, KernelRun& run) {
+    const ptrdiff_t stride = 16 * run.Number(1, 5);
+    const auto* const src = run.Random<uint8_t>(8 * stride, 0, 255, 16);
+    run.Call(load, run.Room<uint8_t>(8 * FDEC_STRIDE, 32), src, stride, 8);
+  };
+  subject.Add("load_deinterleave_chroma_fenc", h264_mc_init, &Table::load_deinterleave_chroma_fenc,
+              kCpuSse2, call);
+  subject.Add("load_deinterleave_chroma_fdec", h264_mc_init, &Table::load_deinterleave_chroma_fdec,
+              kCpuSse2, call);
+}
+
 void ListKernels(KernelSubject& subject) {
   ListH264Metrics(subject);
   ListH264IntraCosts(subject);
+  ListH264Prediction(subject);
+  ListH264Weights(subject);
+  ListH264Planes(subject);
+  ListH264Chroma(subject);
 }
 
 }  // namespace

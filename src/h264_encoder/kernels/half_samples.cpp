@@ -21,10 +21,9 @@ void hpel_filter(uint8_t* dst_h, uint8_t* dst_v, uint8_t* dst_c, const uint8_t* 
   int16_t* const vertical = scratch + 2;
   for (int y = 0; y < height; ++y) {
     for (int x = -2; x < width + 3; ++x) {
-      const int32_t sum = SixTaps(src + x, stride);
-      dst_v[x] = Clip((sum + 16) >> 5);
-      vertical[x] = static_cast<int16_t>(sum);
+      vertical[x] = static_cast<int16_t>(SixTaps(src + x, stride));
     }
+    for (int x = 0; x < width; ++x) dst_v[x] = Clip((vertical[x] + 16) >> 5);
     for (int x = 0; x < width; ++x) dst_c[x] = Clip((SixTaps(vertical + x, 1) + 512) >> 10);
     for (int x = 0; x < width; ++x) dst_h[x] = Clip((SixTaps(src + x, 1) + 16) >> 5);
     dst_h += stride;

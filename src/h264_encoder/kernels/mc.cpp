@@ -2,9 +2,11 @@
 #include "h264_encoder/kernels/mc.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 
 #include "h264_encoder/kernels/mc_plain.h"
+#include "h264_encoder/kernels/variants.h"
 
 namespace OrvanRTC {
 
@@ -34,8 +36,19 @@ void WeightWidth(uint8_t* dst, ptrdiff_t dst_stride, const uint8_t* src, ptrdiff
 constexpr h264_weight_fn_t kWeightPlain[6] = {WeightWidth<2>,  WeightWidth<4>,  WeightWidth<8>,
                                               WeightWidth<12>, WeightWidth<16>, WeightWidth<20>};
 
+// A pure offset has simpler kernels. The constants serve the fast ones and are the same for all.
 void weight_cache(const h264_mc_functions_t* mc, h264_weight_t* weight) {
+  if (weight->scale == 1 << weight->denominator) {
+    weight->weight_fn = weight->offset < 0 ? mc->offsetsub : mc->offsetadd;
+    std::memset(weight->cache_a, std::abs(weight->offset), sizeof(weight->cache_a));
+    std::memset(weight->cache_b, 0, sizeof(weight->cache_b));
+    return;
+  }
   weight->weight_fn = mc->weight;
+  const int rounding = weight->denominator > 0 ? 1 << (weight->denominator - 1) : 0;
+  const int offset = weight->offset * (1 << weight->denominator) + rounding;
+  std::fill_n(weight->cache_a, 8, static_cast<int16_t>(weight->scale));
+  std::fill_n(weight->cache_b, 8, static_cast<int16_t>(offset));
 }
 
 void Copy(uint8_t* dst, ptrdiff_t dst_stride, const uint8_t* src, ptrdiff_t src_stride, int width,
@@ -152,7 +165,15 @@ void h264_mc_init(h264_mc_functions_t* table, CpuFeatures features) {
   h264_mc_init_copies(table);
   h264_mc_init_half_samples(table);
   h264_mc_init_lookahead(table);
-  (void)features;
+  if (features & kCpuSse2) {
+    h264_mc_init_sse2(table);
+    h264_planes_init_sse2(table);
+  }
+  if (features & kCpuSsse3) {
+    h264_mc_init_ssse3(table);
+    h264_planes_init_ssse3(table);
+  }
+  if (features & kCpuAvx2) h264_planes_init_avx2(table);
 }
 
 }  // namespace OrvanRTC

@@ -93,9 +93,9 @@ struct h264_mc_functions_t {
                                       const uint8_t* src, ptrdiff_t src_stride, int pixel_bytes,
                                       int width, int height);
 
-  // Half-sample planes of `height` rows from src on; src is valid 2 samples before and 3 behind in
-  // both directions. Around each row up to 31 samples more may be written. The scratch buffer has
-  // width + 64 entries, aligned to 32 bytes.
+  // Half-sample planes of `height` rows from src on, 32 samples wide or more; src is valid 2
+  // samples before and 3 behind in both directions. The scratch buffer has width + 64 entries,
+  // aligned to 32 bytes.
   void (*hpel_filter)(uint8_t* dst_h, uint8_t* dst_v, uint8_t* dst_c, const uint8_t* src,
                       ptrdiff_t stride, int width, int height, int16_t* scratch);
 
@@ -118,8 +118,8 @@ struct h264_mc_functions_t {
   void (*integral_init4v)(uint16_t* sum8, uint16_t* sum4, ptrdiff_t stride);
   void (*integral_init8v)(uint16_t* sum8, ptrdiff_t stride);
 
-  // Four planes of half resolution, one for each phase; sizes are theirs. Up to 31 samples beside
-  // each row may be written.
+  // Four planes of half resolution, one for each phase; sizes are theirs, the width a multiple
+  // of 8. Reads one column and one row behind twice these sizes.
   void (*frame_init_lowres_core)(const uint8_t* src, uint8_t* dst0, uint8_t* dst_h, uint8_t* dst_v,
                                  uint8_t* dst_c, ptrdiff_t src_stride, ptrdiff_t dst_stride,
                                  int width, int height);

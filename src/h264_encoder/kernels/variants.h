@@ -9,11 +9,18 @@
 
 namespace OrvanRTC {
 
+struct h264_mc_functions_t;
 struct h264_pixel_function_t;
 
 void h264_pixel_init_sse2(h264_pixel_function_t* table);
 void h264_pixel_init_ssse3(h264_pixel_function_t* table);
 void h264_pixel_init_avx2(h264_pixel_function_t* table);
+
+void h264_mc_init_sse2(h264_mc_functions_t* table);
+void h264_mc_init_ssse3(h264_mc_functions_t* table);
+void h264_planes_init_sse2(h264_mc_functions_t* table);
+void h264_planes_init_ssse3(h264_mc_functions_t* table);
+void h264_planes_init_avx2(h264_mc_functions_t* table);
 
 }  // namespace OrvanRTC
 
