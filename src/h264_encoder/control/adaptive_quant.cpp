@@ -1,0 +1,83 @@
+#include "h264_encoder/control/adaptive_quant.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cmath>
+
+namespace OrvanRTC {
+namespace {
+
+// log2(1 + i / 128), to five decimal places.
+const std::array<float, 128> kLog2 = [] {
+  std::array<float, 128> table;
+  for (int i = 0; i < 128; ++i) {
+    table[i] = static_cast<float>(std::round(std::log2(1 + i / 128.0) * 1e5) / 1e5);
+  }
+  return table;
+}();
+
+// 256 * (2^(i / 64) - 1).
+const std::array<uint8_t, 64> kExp2 = [] {
+  std::array<uint8_t, 64> table;
+  for (int i = 0; i < 64; ++i) {
+    table[i] = static_cast<uint8_t>(std::lround(256 * (std::exp2(i / 64.0) - 1)));
+  }
+  return table;
+}();
+
+// How much a block differs from its mean; its sums go into the statistics of the plane.
+uint32_t Energy(uint64_t sums, int shift, int plane, h264_frame_t* frame) {
+  const auto sum = static_cast<uint32_t>(sums);
+  const auto squares = static_cast<uint32_t>(sums >> 32);
+  frame->i_pixel_sum[plane] += sum;
+  frame->i_pixel_ssd[plane] += squares;
+  return squares - static_cast<uint32_t>((static_cast<uint64_t>(sum) * sum) >> shift);
+}
+
+uint32_t MacroblockEnergy(const h264_t* h, int mb_x, int mb_y, h264_frame_t* frame) {
+  const uint8_t* luma = frame->plane[0] + 16 * (mb_x + mb_y * ptrdiff_t{frame->i_stride[0]});
+  const uint8_t* chroma = frame->plane[1] + 16 * mb_x + 8 * mb_y * ptrdiff_t{frame->i_stride[1]};
+  alignas(64) uint8_t uv[8 * FENC_STRIDE];
+  h->mc.load_deinterleave_chroma_fenc(uv, chroma, frame->i_stride[1], 8);
+  return Energy(h->pixf.var[PIXEL_16x16](luma, frame->i_stride[0]), 8, 0, frame) +
+         Energy(h->pixf.var[PIXEL_8x8](uv, FENC_STRIDE), 6, 1, frame) +
+         Energy(h->pixf.var[PIXEL_8x8](uv + FENC_STRIDE / 2, FENC_STRIDE), 6, 2, frame);
+}
+
+}  // namespace
+
+float h264_log2(uint32_t x) {
+  const int zeros = std::countl_zero(x);
+  return kLog2[((x << zeros) >> 24) & 0x7f] + static_cast<float>(31 - zeros);
+}
+
+int h264_exp2fix8(float offset) {
+  const int i = static_cast<int>(std::clamp(offset * (-64.0f / 6.0f) + 512.5f, -1.0f, 1024.0f));
+  if (i < 0) return 0;
+  if (i > 1023) return 0xffff;
+  return ((kExp2[i & 63] + 256) << (i >> 6)) >> 8;
+}
+
+void h264_adaptive_quant_frame(h264_t* h, h264_frame_t* frame) {
+  std::fill_n(frame->i_pixel_sum, 3, 0);
+  std::fill_n(frame->i_pixel_ssd, 3, 0);
+  const float strength =
+      h->param.rc.i_aq_mode == H264_AQ_NONE ? 0.0f : h->param.rc.f_aq_strength * 1.0397f;
+  for (int mb_y = 0; mb_y < h->mb.i_mb_height; ++mb_y) {
+    for (int mb_x = 0; mb_x < h->mb.i_mb_width; ++mb_x) {
+      const uint32_t energy = MacroblockEnergy(h, mb_x, mb_y, frame);
+      const float offset = strength * (h264_log2(std::max(energy, 1u)) - 14.427f);
+      const int mb_xy = mb_x + mb_y * h->mb.i_mb_stride;
+      frame->f_qp_offset[mb_xy] = offset;
+      frame->i_inv_qscale_factor[mb_xy] = static_cast<uint16_t>(h264_exp2fix8(offset));
+    }
+  }
+  for (int plane = 0; plane < 3; ++plane) {
+    const uint64_t pixels = uint64_t{plane == 0 ? 256u : 64u} * h->mb.i_mb_count;
+    const uint64_t sum = frame->i_pixel_sum[plane];
+    frame->i_pixel_ssd[plane] -= (sum * sum + pixels / 2) / pixels;
+  }
+}
+
+}  // namespace OrvanRTC

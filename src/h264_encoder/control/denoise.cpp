@@ -1,0 +1,73 @@
+#include "h264_encoder/control/denoise.h"
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <vector>
+
+namespace OrvanRTC {
+namespace {
+
+constexpr int kCentre = 4096;
+constexpr int kLargestDifference = 4080;  // Of two samples, in sixteenths of 8.8 fixed point.
+
+void FillTable(double strength, h264_denoise_table_t* table) {
+  table->b_active = strength != 0;
+  const double gamma = std::log(0.25) / std::log(1.0 - std::min(strength, 252.0) / 255.0 - 0.00001);
+  for (int d = -kLargestDifference; d <= kLargestDifference; ++d) {
+    const double difference = (32.0 * d + 15.0) / 512.0;
+    const double base = 1.0 - std::abs(difference) / 255.0;
+    const double step = base < 0 ? 0.0 : std::pow(base, gamma) * 256.0 * difference;
+    table->step[kCentre + d] = static_cast<int16_t>(std::lrint(step));
+  }
+}
+
+int Widen(uint8_t sample) { return sample * 256 + 127; }
+
+// `current`, moved towards `previous`.
+int LowPass(int previous, int current, const h264_denoise_table_t& table) {
+  return current + table.step[kCentre + ((previous - current) >> 4)];
+}
+
+}  // namespace
+
+void h264_denoise_set_strength(h264_denoise_t* denoise, double luma_spatial, double luma_temporal,
+                               double chroma_spatial, double chroma_temporal) {
+  FillTable(luma_spatial, &denoise->luma_spatial);
+  FillTable(luma_temporal, &denoise->luma_temporal);
+  FillTable(chroma_spatial, &denoise->chroma_spatial);
+  FillTable(chroma_temporal, &denoise->chroma_temporal);
+}
+
+const h264_denoise_t& h264_denoise_default() {
+  static const auto denoise = [] {
+    auto made = std::make_unique<h264_denoise_t>();
+    h264_denoise_set_strength(made.get(), 12.0, 6.0, 8.0, 6.0);
+    return made;
+  }();
+  return *denoise;
+}
+
+// The temporal pass has no picture but this one: it blends each smoothed value with the sample as
+// it came, which is still in the plane when its turn comes.
+void h264_denoise_plane(const h264_denoise_table_t& spatial, const h264_denoise_table_t& temporal,
+                        uint8_t* plane, ptrdiff_t stride, int step, int width, int height) {
+  std::vector<uint16_t> above(width);  // The previous row, smoothed.
+  for (int y = 0; y < height; ++y, plane += stride) {
+    int left = Widen(plane[0]);
+    for (int x = 0; x < width; ++x) {
+      uint8_t* sample = plane + x * step;
+      const int original = Widen(*sample);
+      int value = original;
+      if (spatial.b_active) {
+        // The first row starts with a step from its first sample to itself, later rows don't.
+        if (x > 0 || y == 0) left = LowPass(left, original, spatial);
+        value = y == 0 ? left : LowPass(above[x], left, spatial);
+        above[x] = static_cast<uint16_t>(value);
+      }
+      *sample = static_cast<uint8_t>(LowPass(original, value, temporal) >> 8);
+    }
+  }
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,277 @@
+// Codes a picture: decides by the rules of its usage what it becomes, and runs every step in order.
+#include "h264_encoder/control/encoder.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "h264_encoder/analysis/lookahead.h"
+#include "h264_encoder/analysis/lowres.h"
+#include "h264_encoder/control/adaptive_quant.h"
+#include "h264_encoder/control/denoise.h"
+#include "h264_encoder/control/ratecontrol.h"
+#include "h264_encoder/macroblock/frames.h"
+#include "h264_encoder/stream/nal.h"
+#include "h264_encoder/stream/parameter_sets.h"
+#include "h264_encoder/stream/references.h"
+#include "h264_encoder/stream/slice.h"
+#include "h264_encoder/stream/slice_header.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr int kLargestDenoised = 57600;  // luma samples
+constexpr int kSeiReferenceIndicator = 99;
+
+bool Usage(const h264_t* h, int usage) { return h->param.i_usage == usage; }
+
+// The caller's picture in a frame of ours, ready for the lookahead.
+h264_frame_t* TakeIn(h264_t* h, const h264_picture_t& picture) {
+  h264_frame_t* fenc = h264_frame_pop_unused(h, 0);
+  if (!fenc) return nullptr;
+  if (h264_frame_copy_picture(h, fenc, &picture) < 0) {
+    h264_frame_push_unused(h, fenc);
+    return nullptr;
+  }
+  if (h->param.i_width % 16 != 0 || h->param.i_height % 16 != 0) {
+    h264_frame_expand_border_mod16(h, fenc);
+  }
+  fenc->i_frame = h->frames.i_input++;
+  fenc->i_pic_struct = 1;
+  h264_adaptive_quant_frame(h, fenc);
+  h264_frame_init_lowres(h, fenc);
+  return fenc;
+}
+
+// A caller may set the picture counter back; nothing is predicted from what then lies ahead.
+template <typename Fits>
+bool AnyReference(const h264_t* h, Fits fits) {
+  for (h264_frame_t* const* ref = h->frames.reference; *ref; ++ref) {
+    if ((*ref)->i_frame < h->fenc->i_frame && fits(**ref)) return true;
+  }
+  return false;
+}
+
+void MakeKeyPicture(h264_frame_t* fenc, int type) {
+  fenc->b_keyframe = 1;
+  fenc->i_type = type;
+  fenc->b_skip_frame = 0;
+}
+
+// Acknowledgements of pictures before an intra picture say nothing about those behind it.
+void StartKeyPeriod(h264_t* h) {
+  h264_param_ext_t& ext = h->param.ext;
+  if (h->i_frame == 0) ext.i_key_period_start = 0;
+  if (h->i_frame > 0 && !h264_is_intra_type(ext.i_prev_type) &&
+      h264_is_intra_type(h->fenc->i_type)) {
+    ext.i_key_period_start = h->i_frame;
+    for (h264_frame_t** ref = h->frames.reference; *ref; ++ref) (*ref)->b_acknowledged = 0;
+  }
+  ext.i_prev_type = h->fenc->i_type;
+}
+
+// A picture may be left out when the decoder's buffer runs dry, or when the caller says so.
+void DecideSkip(h264_t* h) {
+  h264_param_ext_t& ext = h->param.ext;
+  h264_frame_t* fenc = h->fenc;
+  fenc->b_skip_frame = 0;
+  if (fenc->i_type != H264_TYPE_P || !h->b_skip_enabled || ext.f_fps_target <= ext.f_fps_min) {
+    return;
+  }
+  if (ext.b_ext_skip) {
+    fenc->b_skip_frame = h->b_skip_request != 0;
+  } else if (h->rc->buffer_fill / h->rc->buffer_size < 0.2 && h->i_skip_run < h->i_skip_max) {
+    fenc->b_skip_frame = 1;
+    ++h->i_skip_run;
+    ++ext.i_skip_count;
+  } else {
+    h->i_skip_run = 0;
+  }
+}
+
+// The picture's final type, by what the far end is known to have.
+void DecideType(h264_t* h) {
+  h264_frame_t* fenc = h->fenc;
+  DecideSkip(h);
+  h264_ack_process(h);
+  if (Usage(h, kH264UsageCall) && !h264_is_intra_type(fenc->i_type) &&
+      !AnyReference(h, [](const h264_frame_t& ref) { return ref.b_acknowledged == 1; })) {
+    MakeKeyPicture(fenc, H264_TYPE_I);
+  }
+  if (!h264_is_intra_type(fenc->i_type) &&
+      !AnyReference(h, [](const h264_frame_t& ref) { return !ref.b_corrupt; })) {
+    MakeKeyPicture(fenc, H264_TYPE_IDR);
+  }
+
+  fenc->b_long_term = 0;
+  if (fenc->b_keyframe) h->frames.i_last_keyframe = fenc->i_frame;
+  if (fenc->i_type == H264_TYPE_IDR) {
+    h->i_frame_num = 0;
+    h->frames.i_last_idr = fenc->i_frame;
+    fenc->b_long_term = Usage(h, kH264UsageCall) ||
+                        (Usage(h, kH264UsageBroadcast) && h->param.ext.i_numsmallp != 0);
+    fenc->i_long_term_idx = 0;
+    h->i_max_lt_idx = fenc->b_long_term ? 0 : -1;
+  }
+}
+
+// In a broadcast most pictures are no references: any of them may get lost.
+bool IsSmallP(const h264_t* h) {
+  const int between = h->param.ext.i_numsmallp;
+  return Usage(h, kH264UsageBroadcast) && h->fenc->i_type == H264_TYPE_P &&
+         (between == 0 || h->fenc->i_poc / 2 % (between + 1) != 0);
+}
+
+void SetUpPicture(h264_t* h) {
+  h264_frame_t* fenc = h->fenc;
+  h264_frame_t* fdec = h->fdec;
+  h->sh.i_mmco_command_count = 0;
+  fenc->i_poc = fdec->i_poc = 2 * (fenc->i_frame - std::max(h->frames.i_last_idr, 0));
+  h->i_nal_type = NAL_SLICE;
+  h->i_nal_ref_idc = NAL_PRIORITY_HIGH;
+  h->sh.i_type = SLICE_TYPE_I;
+  if (fenc->i_type == H264_TYPE_IDR) {
+    h->i_nal_type = NAL_SLICE_IDR;
+    h->i_nal_ref_idc = NAL_PRIORITY_HIGHEST;
+    h264_reference_reset(h);
+  } else if (fenc->i_type == H264_TYPE_P) {
+    h->sh.i_type = SLICE_TYPE_P;
+    if (IsSmallP(h) || fenc->b_skip_frame) h->i_nal_ref_idc = NAL_PRIORITY_DISPOSABLE;
+  }
+  if (h->sh.i_type == SLICE_TYPE_I) h->i_skip_run = 0;
+
+  fdec->i_type = fenc->i_type;
+  fdec->i_frame = fenc->i_frame;
+  fdec->b_long_term = fenc->b_long_term;
+  fdec->i_long_term_idx = fenc->i_long_term_idx;
+  fdec->b_skip_frame = fenc->b_skip_frame;
+  fdec->i_lt_max_count = -1;
+  fdec->i_pts = fenc->i_pts;
+  fdec->i_dts = fenc->i_reordered_pts;
+  fenc->b_kept_as_ref = fdec->b_kept_as_ref =
+      h->i_nal_ref_idc != NAL_PRIORITY_DISPOSABLE && h->param.i_keyint_max > 1;
+  h264_reference_build_list(h, fdec->i_poc);
+}
+
+template <typename Write>
+int WriteNal(h264_t* h, int type, int priority, Write write) {
+  h264_nal_start(h, type, priority);
+  write(&h->out.bs);
+  return h264_nal_end(h);
+}
+
+int WriteParameterSets(h264_t* h) {
+  if (WriteNal(h, NAL_SPS, NAL_PRIORITY_HIGHEST, [&](bs_t* s) { h264_sps_write(s, &h->sps); }) < 0)
+    return -1;
+  h->pps_written = h->pps;
+  return WriteNal(h, NAL_PPS, NAL_PRIORITY_HIGHEST,
+                  [&](bs_t* s) { h264_pps_write(s, &h->sps, &h->pps); });
+}
+
+// Everything in front of the slices.
+int WriteHeaders(h264_t* h) {
+  h264_frame_t* fenc = h->fenc;
+  h264_output_start(h);
+  if (fenc->b_keyframe && h->sps.i_id != h->param.i_sps_id) {
+    h264_sps_init(&h->sps, h->param.i_sps_id, &h->param);
+    h264_pps_init(&h->pps, h->param.i_sps_id, &h->param, &h->sps);
+  }
+  // Settings may change between key pictures, and some have no other key picture than the first.
+  const bool changed = std::memcmp(&h->pps, &h->pps_written, sizeof(h->pps)) != 0;
+  if ((fenc->b_keyframe || changed) && WriteParameterSets(h) < 0) return -1;
+
+  if (Usage(h, kH264UsageCall) && h->sh.i_type == SLICE_TYPE_P) {
+    const auto id = static_cast<uint32_t>(h->param.ext.i_ref_frame_id);
+    uint8_t payload[4];
+    for (int i = 0; i < 4; ++i) payload[i] = static_cast<uint8_t>(id >> (8 * i));
+    if (WriteNal(h, NAL_SEI, NAL_PRIORITY_DISPOSABLE, [&](bs_t* s) {
+          h264_sei_write(s, payload, sizeof(payload), kSeiReferenceIndicator);
+        }) < 0) {
+      return -1;
+    }
+  }
+  if (fenc->b_keyframe && fenc->i_type != H264_TYPE_IDR) {
+    return WriteNal(h, NAL_SEI, NAL_PRIORITY_DISPOSABLE, h264_sei_recovery_point_write);
+  }
+  return 0;
+}
+
+int HeaderBytes(const h264_t* h) {
+  constexpr int kStartCodeAndHeader = 5;
+  int bytes = kStartCodeAndHeader;  // of the slice to come
+  for (int i = 0; i < h->out.i_nal; ++i) bytes += h->out.nal[i].i_payload + kStartCodeAndHeader;
+  return bytes;
+}
+
+// In the encoder's own frame; the caller still needs his as it was.
+void Denoise(h264_t* h) {
+  const int width = h->param.i_width;
+  const int height = h->param.i_height;
+  if (h->param.ext.settings.b_pre_denoise != 1 || width * height > kLargestDenoised) return;
+  const h264_denoise_t& denoise = h264_denoise_default();
+  h264_frame_t* fenc = h->fenc;
+  h264_denoise_plane(denoise.luma_spatial, denoise.luma_temporal, fenc->plane[0], fenc->i_stride[0],
+                     1, width, height);
+  for (int component = 0; component < 2; ++component) {
+    h264_denoise_plane(denoise.chroma_spatial, denoise.chroma_temporal, fenc->plane[1] + component,
+                       fenc->i_stride[1], 2, width / 2, height / 2);
+  }
+}
+
+int WritePicture(h264_t* h, h264_nal_t** pp_nal, int* pi_nal, h264_picture_t* pic_out) {
+  if (WriteHeaders(h) < 0) return -1;
+  h264_ratecontrol_start(h, h->fenc->i_qpplus1, HeaderBytes(h) * 8);
+  const int qp = h264_ratecontrol_qp(h);
+  h->fdec->i_qpplus1 = pic_out->i_qpplus1 = qp + 1;
+  Denoise(h);
+  h264_slice_init(h, h->i_nal_type, qp);
+  h264_weighted_pred_init(h);
+  if (h->i_nal_ref_idc != NAL_PRIORITY_DISPOSABLE) ++h->i_frame_num;
+  if (h264_slices_write(h) < 0) return -1;
+  return h264_encoder_frame_end(h, pp_nal, pi_nal, pic_out);
+}
+
+}  // namespace
+
+int h264_encoder_encode(h264_t* h, h264_nal_t** pp_nal, int* pi_nal, const h264_picture_t& pic_in,
+                        h264_picture_t* pic_out) {
+  *pp_nal = nullptr;
+  *pi_nal = 0;
+  h264_frame_t* fenc = TakeIn(h, pic_in);
+  if (!fenc) return -1;
+  ++h->i_frame;
+  h->fenc = fenc;
+  h264_lookahead_decide(h, fenc);
+
+  h264_param_ext_t& ext = h->param.ext;
+  if (fenc->i_type == H264_TYPE_IDR &&
+      (Usage(h, kH264UsageCall) || Usage(h, kH264UsageExtraStream))) {
+    fenc->i_type = H264_TYPE_I;
+  }
+  if (ext.b_force_keyframe == 1) {
+    MakeKeyPicture(fenc, H264_TYPE_I);
+    ext.b_force_keyframe = 0;
+  }
+  if (h264_reference_update(h) < 0) {
+    h264_frame_push_unused(h, fenc);
+    return -1;
+  }
+  h->fdec->i_lines_completed = -1;
+  if (Usage(h, kH264UsageCall)) StartKeyPeriod(h);
+  DecideType(h);
+  const int frame_num = h->i_frame_num;
+  ext.b_lt_mark_prev = ext.b_lt_mark;
+  SetUpPicture(h);
+
+  const int size = WritePicture(h, pp_nal, pi_nal, pic_out);
+  if (size < 0) {
+    // Nobody gets this picture, so nothing may refer to it. Without an IDR picture the next one
+    // becomes one by itself.
+    h->fdec->b_kept_as_ref = 0;
+    h->i_frame_num = frame_num;
+    h264_frame_push_unused(h, fenc);
+    if (fenc->i_type != H264_TYPE_IDR) ext.b_force_keyframe = 1;
+  }
+  return size;
+}
+
+}  // namespace OrvanRTC

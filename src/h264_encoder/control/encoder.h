@@ -1,0 +1,26 @@
+// Opens and closes an encoder, takes over changed parameters, and codes one picture a call.
+#ifndef H264_ENCODER_CONTROL_ENCODER_H_
+#define H264_ENCODER_CONTROL_ENCODER_H_
+
+#include "h264_encoder/common/encoder.h"
+
+namespace OrvanRTC {
+
+// Null when the parameters cannot be coded with or memory is short.
+h264_t* h264_encoder_open(const h264_param_t& param);
+void h264_encoder_close(h264_t* h);
+
+// Fills the kernel tables by param.cpu; every choice codes the same bytes.
+void h264_encoder_init_kernels(h264_t* h);
+
+// After a change of h->param: checks it and rebuilds the parameter sets. -1 leaves them as they
+// were.
+int h264_encoder_reconfig(h264_t* h);
+
+// Bytes of the access unit, whose NAL units lie back to back from the first one on; -1 on failure.
+int h264_encoder_encode(h264_t* h, h264_nal_t** pp_nal, int* pi_nal, const h264_picture_t& pic_in,
+                        h264_picture_t* pic_out);
+
+}  // namespace OrvanRTC
+
+#endif  // H264_ENCODER_CONTROL_ENCODER_H_

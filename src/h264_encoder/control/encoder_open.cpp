@@ -1,0 +1,117 @@
+// Opening, changing and closing an encoder.
+#include "h264_encoder/analysis/lookahead.h"
+#include "h264_encoder/control/encoder.h"
+#include "h264_encoder/control/ratecontrol.h"
+#include "h264_encoder/kernels/cpu_flags.h"
+#include "h264_encoder/macroblock/frames.h"
+#include "h264_encoder/macroblock/macroblock_cache.h"
+#include "h264_encoder/macroblock/quant_tables.h"
+#include "h264_encoder/stream/nal.h"
+#include "h264_encoder/stream/parameter_sets.h"
+#include "system_wrappers/aligned_malloc.h"
+
+namespace OrvanRTC {
+namespace {
+
+void InitGeometry(h264_t* h) {
+  h->mb.i_mb_width = h->sps.i_mb_width;
+  h->mb.i_mb_height = h->sps.i_mb_height;
+  h->mb.i_mb_count = h->mb.i_mb_width * h->mb.i_mb_height;
+}
+
+void SelectMetrics(h264_t* h) {
+  h264_pixel_select_metrics(&h->pixf, h->param.analyse.i_subpel_refine > 1, false);
+  h->pixf.intra_mbcmp_x3_chroma = h->pixf.intra_mbcmp_x3_8x8c;  // 4:2:0
+}
+
+void InitFrames(h264_t* h) {
+  const h264_param_t& param = h->param;
+  h->frames.i_max_ref0 = param.i_frame_reference;
+  h->frames.i_last_keyframe = h->frames.i_last_idr = -param.i_keyint_max;
+  h->frames.b_have_lowres = 1;
+}
+
+int InitAll(h264_t* h) {
+  h264_param_t& param = h->param;
+  if (h264_validate_parameters(h, 1) < 0) return -1;
+  h264_reduce_fraction(&param.i_fps_num, &param.i_fps_den);
+  h264_reduce_fraction(&param.i_timebase_num, &param.i_timebase_den);
+
+  h->i_frame = -1;
+  h264enc_settings_t& settings = param.ext.settings;
+  if (!settings.b_fps_adapt) settings.i_max_skip_frames = 0;
+  h->i_skip_max = settings.i_max_skip_frames;
+  h->b_skip_enabled = settings.i_max_skip_frames != 0;
+
+  h264_sps_init(&h->sps, param.i_sps_id, &param);
+  h264_pps_init(&h->pps, param.i_sps_id, &param, &h->sps);
+  h264_chroma_qp_init(h);
+  InitGeometry(h);
+  h264_encoder_init_kernels(h);
+  InitFrames(h);
+  if (h264_cqm_init(h) < 0 || h264_output_init(h) < 0) return -1;
+  if (h264_macroblock_cache_allocate(h) < 0) return -1;
+  h->fdec = h264_frame_pop_unused(h, 1);
+  if (!h->fdec) return -1;
+  return h264_lookahead_init(h) < 0 ? -1 : h264_ratecontrol_new(h);
+}
+
+}  // namespace
+
+void h264_encoder_init_kernels(h264_t* h) {
+  const CpuFeatures features = h264_cpu_features(h->param.cpu);
+  h264_predict_16x16_init(h->predict_16x16, features);
+  h264_predict_8x8c_init(h->predict_8x8c, features);
+  h264_predict_8x8_init(h->predict_8x8, &h->predict_8x8_filter, features);
+  h264_predict_4x4_init(h->predict_4x4, features);
+  h264_pixel_init(&h->pixf, features);
+  h264_dct_init(&h->dctf, features);
+  h264_zigzag_init(&h->zigzagf, features);
+  h264_mc_init(&h->mc, features);
+  h264_quant_init(&h->quantf, features, true);
+  h264_deblock_init(&h->loopf, features);
+  h264_nal_escape_init(&h->nal_escape, features);
+  SelectMetrics(h);
+
+  // 4:2:0 has these forms of the chroma kernels.
+  h->mc.prefetch_fenc = h->mc.prefetch_fenc_420;
+  h->loopf.deblock_chroma[0] = h->loopf.deblock_h_chroma_420;
+  h->loopf.deblock_chroma_intra[0] = h->loopf.deblock_h_chroma_420_intra;
+  h->quantf.coeff_last[DCT_CHROMA_DC] = h->quantf.coeff_last4;
+  h->quantf.coeff_level_run[DCT_CHROMA_DC] = h->quantf.coeff_level_run4;
+}
+
+h264_t* h264_encoder_open(const h264_param_t& param) {
+  auto* h = static_cast<h264_t*>(h264_malloc(sizeof(h264_t)));
+  if (!h) return nullptr;
+  *h = {};
+  h->param = param;
+  if (InitAll(h) == 0) return h;
+  h264_encoder_close(h);
+  return nullptr;
+}
+
+int h264_encoder_reconfig(h264_t* h) {
+  if (h264_validate_parameters(h, 0) < 0) return -1;
+  SelectMetrics(h);
+  // Pictures on their way refer to the id of the last key picture; the next one brings a new id.
+  h264_sps_init(&h->sps, h->sps.i_id, &h->param);
+  h264_pps_init(&h->pps, h->sps.i_id, &h->param, &h->sps);
+  return 0;
+}
+
+void h264_encoder_close(h264_t* h) {
+  h264_lookahead_delete(h);
+  h264_ratecontrol_delete(h);
+  h264_cqm_delete(h);
+  h264_output_delete(h);
+  for (h264_frame_t** ref = h->frames.reference; *ref; ++ref) h264_frame_push_unused(h, *ref);
+  if (h->fdec) h264_frame_push_unused(h, h->fdec);
+  for (auto& pool : h->frames.unused) {
+    for (h264_frame_t** frame = pool; *frame; ++frame) h264_frame_delete(*frame);
+  }
+  h264_macroblock_cache_free(h);
+  aligned_free(h);
+}
+
+}  // namespace OrvanRTC
