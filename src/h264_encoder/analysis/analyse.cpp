@@ -1,0 +1,212 @@
+#include "h264_encoder/analysis/analyse.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "h264_encoder/analysis/costs.h"
+#include "h264_encoder/control/ratecontrol.h"
+#include "h264_encoder/macroblock/encode.h"
+#include "h264_encoder/macroblock/macroblock_cache.h"
+#include "h264_encoder/macroblock/prediction.h"
+
+namespace OrvanRTC {
+namespace {
+
+// Above QP 51 the stream stays at 51: lambda grows on, and ever more of each coefficient goes.
+void SetQp(h264_t* h, h264_mb_analysis_t* a, int qp) {
+  a->i_lambda = h264_lambda(qp);
+  const bool emergency = qp > QP_MAX_SPEC;
+  h->nr_offset = emergency ? h->nr_offset_emergency[qp - QP_MAX_SPEC - 1] : h->nr_offset_denoise;
+  h->nr_residual_sum = h->nr_residual_sum_buf[emergency];
+  h->nr_count = h->nr_count_buf[emergency];
+  h->mb.b_noise_reduction = emergency;
+  a->i_qp = h->mb.i_qp = std::min(qp, QP_MAX_SPEC);
+  h->mb.i_chroma_qp = h->chroma_qp_table[h->mb.i_qp];
+  a->p_cost_mv = h264_mv_cost(a->i_qp);
+}
+
+int MacroblockQp(h264_t* h) {
+  const int qp = h264_ratecontrol_mb_qp(h);
+  // A difference of one isn't worth its bits.
+  const bool close = qp - h->mb.i_last_qp == 1 || qp - h->mb.i_last_qp == -1;
+  return close && h->param.rc.i_aq_mode != H264_AQ_NONE ? h->mb.i_last_qp : qp;
+}
+
+// How far vectors may point along one dimension, in which the macroblock is number `mb` of `count`.
+void SetVectorLimits(h264_t* h, int dimension, int mb, int count) {
+  h264_mb_t& state = h->mb;
+  const int range = 4 * h->param.analyse.i_mv_range;
+  state.mv_min[dimension] = 4 * (-16 * mb - 24);
+  state.mv_max[dimension] = 4 * (16 * (count - mb - 1) + 24);
+  state.mv_min_spel[dimension] = std::clamp(state.mv_min[dimension], -range, range - 1);
+  state.mv_max_spel[dimension] = std::clamp(state.mv_max[dimension], -range, range - 1);
+  // Some searches step a little beyond.
+  state.mv_limit_fpel[0][dimension] = static_cast<int16_t>((state.mv_min_spel[dimension] >> 2) + 6);
+  state.mv_limit_fpel[1][dimension] = static_cast<int16_t>((state.mv_max_spel[dimension] >> 2) - 6);
+}
+
+void Init(h264_t* h, h264_mb_analysis_t* a) {
+  SetQp(h, a, MacroblockQp(h));
+  h264_mb_t& mb = h->mb;
+  mb.b_transform_8x8 = 0;
+  mb.b_skip_mc = 0;
+  // Emergency noise reduction changes what analysis has coded on the way.
+  mb.i_skip_intra = !mb.b_noise_reduction && h->param.analyse.i_noise_reduction == 0;
+  a->i_satd_i16x16 = a->i_satd_i8x8 = a->i_satd_i4x4 = COST_MAX;
+  a->b_fast_intra = false;
+  if (h->sh.i_type == SLICE_TYPE_I) return;
+  SetVectorLimits(h, 0, mb.i_mb_x, mb.i_mb_width);
+  SetVectorLimits(h, 1, mb.i_mb_y, mb.i_mb_height);
+  a->b_fast_intra = mb.i_mb_xy - h->sh.i_first_mb > 4;
+}
+
+// The type of least cost; what is offered first wins a tie.
+void ChooseIntra(h264_t* h, const h264_mb_analysis_t& a, int cost) {
+  const struct {
+    int cost, type;
+  } candidates[] = {{a.i_satd_i16x16, I_16x16}, {a.i_satd_i8x8, I_8x8}, {a.i_satd_i4x4, I_4x4}};
+  for (const auto& candidate : candidates) {
+    if (candidate.cost >= cost) continue;
+    cost = candidate.cost;
+    h->mb.i_type = candidate.type;
+  }
+}
+
+// A macroblock next to a skipped one is likely to need nothing either.
+bool MaySkip(h264_t* h) {
+  const h264_mb_t& mb = h->mb;
+  const bool near_skip = mb.i_mb_type_left == P_SKIP || mb.i_mb_type_top == P_SKIP ||
+                         mb.i_mb_type_topleft == P_SKIP || mb.i_mb_type_topright == P_SKIP;
+  return near_skip && h->param.analyse.b_fast_pskip && h264_macroblock_probe_skip(h);
+}
+
+// Refines the vectors of the chosen partition; returns its cost.
+int Refine(h264_t* h, h264_mb_analysis_t* a) {
+  const auto all = [&](h264_me_t* first, int count) {
+    int cost = 0;
+    for (h264_me_t* m = first; m < first + count; ++m) {
+      h264_me_refine_qpel(h, m);
+      cost += m->cost;
+    }
+    return cost;
+  };
+  switch (h->mb.i_partition) {
+    case D_16x8:
+      return all(a->me16x8, 2);
+    case D_8x16:
+      return all(a->me8x16, 2);
+    case D_8x8:
+      return all(a->me8x8, 4);
+    default:
+      return all(&a->me16x16, 1);
+  }
+}
+
+int AnalyseInter(h264_t* h, h264_mb_analysis_t* a) {
+  h264_mb_analyse_inter_p16x16(h, a);
+  int type = P_L0;
+  int partition = D_16x16;
+  int cost = a->me16x16.cost;
+  if (h->param.analyse.inter & H264_ANALYSE_PSUB16x16) {
+    h264_mb_analyse_inter_p8x8(h, a);
+    if (a->i_cost8x8 < cost) {
+      type = P_8x8;
+      partition = D_8x8;
+      cost = a->i_cost8x8;
+    }
+    if (a->i_cost8x8 < a->me16x16.cost + a->me8x8[1].cost_mv + a->me8x8[2].cost_mv) {
+      h264_mb_analyse_inter_p16x8(h, a, cost);
+      if (a->i_cost16x8 < cost) {
+        type = P_L0;
+        partition = D_16x8;
+        cost = a->i_cost16x8;
+      }
+      h264_mb_analyse_inter_p8x16(h, a, cost);
+      if (a->i_cost8x16 < cost) {
+        type = P_L0;
+        partition = D_8x16;
+      }
+    }
+  }
+  h->mb.i_type = type;
+  h->mb.i_partition = partition;
+  std::fill(std::begin(h->mb.i_sub_partition), std::end(h->mb.i_sub_partition), D_L0_8x8);
+  return Refine(h, a);
+}
+
+// Writes the decision where coding and the writers look for it.
+void UpdateCache(h264_t* h, const h264_mb_analysis_t& a) {
+  h264_mb_t& mb = h->mb;
+  switch (mb.i_type) {
+    case I_4x4:
+      for (int i = 0; i < 16; ++i) {
+        mb.cache.intra4x4_pred_mode[h264_scan8[i]] = static_cast<int8_t>(a.i_predict4x4[i]);
+      }
+      break;
+    case I_8x8:
+      for (int i = 0; i < 4; ++i) {
+        h264_macroblock_cache_intra8x8_pred(h, 2 * (i & 1), 2 * (i >> 1), a.i_predict8x8[i]);
+      }
+      break;
+    case I_16x16:
+      mb.i_intra16x16_pred_mode = a.i_predict16x16;
+      break;
+    case P_SKIP:
+      h264_macroblock_cache_ref<4, 4>(h, 0, 0, 0, 0);
+      h264_macroblock_cache_mv<4, 4>(h, 0, 0, 0, mb.cache.pskip_mv);
+      break;
+    default:
+      h264_macroblock_cache_ref<4, 4>(h, 0, 0, 0, 0);
+      if (mb.i_partition == D_16x16) {
+        h264_macroblock_cache_mv<4, 4>(h, 0, 0, 0, a.me16x16.mv);
+      } else if (mb.i_partition == D_16x8) {
+        h264_macroblock_cache_mv<4, 2>(h, 0, 0, 0, a.me16x8[0].mv);
+        h264_macroblock_cache_mv<4, 2>(h, 0, 2, 0, a.me16x8[1].mv);
+      } else if (mb.i_partition == D_8x16) {
+        h264_macroblock_cache_mv<2, 4>(h, 0, 0, 0, a.me8x16[0].mv);
+        h264_macroblock_cache_mv<2, 4>(h, 2, 0, 0, a.me8x16[1].mv);
+      } else {
+        for (int i = 0; i < 4; ++i) {
+          h264_macroblock_cache_mv<2, 2>(h, 2 * (i & 1), 2 * (i >> 1), 0, a.me8x8[i].mv);
+        }
+      }
+  }
+  if (is_intra(mb.i_type)) h264_mb_analyse_intra_chroma(h, &a);
+}
+
+// The transform whose coefficients of the residual are smaller.
+void ChooseTransform(h264_t* h) {
+  if (!h->param.analyse.b_transform_8x8 || !h264_mb_transform_8x8_allowed(h)) return;
+  h264_mb_mc(h);
+  h->mb.b_skip_mc = 1;
+  const h264_mb_pic_t& pic = h->mb.pic;
+  const auto measure = [&](h264_pixel_cmp_t metric) {
+    return metric(pic.p_fenc[0], FENC_STRIDE, pic.p_fdec[0], FDEC_STRIDE);
+  };
+  h->mb.b_transform_8x8 = measure(h->pixf.sa8d[PIXEL_16x16]) < measure(h->pixf.satd[PIXEL_16x16]);
+}
+
+}  // namespace
+
+void h264_macroblock_analyse(h264_t* h) {
+  h264_mb_analysis_t a;
+  Init(h, &a);
+  if (h->sh.i_type == SLICE_TYPE_I) {
+    h264_mb_analyse_intra(h, &a, COST_MAX);
+    ChooseIntra(h, a, COST_MAX);
+  } else if (h->fenc->b_skip_frame || MaySkip(h)) {
+    h->mb.i_type = P_SKIP;
+    h->mb.i_partition = D_16x16;
+    constexpr int16_t kStill[2] = {};
+    h264_copy_mv(h->mb.mvr[0][0][h->mb.i_mb_xy], kStill);
+  } else {
+    const int cost = AnalyseInter(h, &a);
+    h264_mb_analyse_intra(h, &a, cost);
+    ChooseIntra(h, a, cost);
+  }
+  UpdateCache(h, a);
+  ChooseTransform(h);
+  h->mb.b_noise_reduction |= h->param.analyse.i_noise_reduction != 0 && !is_intra(h->mb.i_type);
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,47 @@
+// Decides how the macroblock is coded: its type, partition, vectors, intra modes and transform.
+#ifndef H264_ENCODER_ANALYSIS_ANALYSE_H_
+#define H264_ENCODER_ANALYSIS_ANALYSE_H_
+
+#include "h264_encoder/analysis/me.h"
+#include "h264_encoder/common/encoder.h"
+
+namespace OrvanRTC {
+
+// What was found for one macroblock. Costs are distortion plus lambda times bits; COST_MAX: not
+// tried, or given up.
+struct h264_mb_analysis_t {
+  int32_t i_lambda;
+  int32_t i_qp;  // 0..51
+  const uint16_t* p_cost_mv;
+  bool b_fast_intra;  // Intra has to keep up with inter from the start.
+
+  int32_t i_satd_i16x16;
+  int32_t i_predict16x16;
+  int32_t i_satd_i8x8;
+  int32_t i_predict8x8[4];
+  int32_t i_satd_i4x4;
+  int32_t i_predict4x4[16];
+
+  h264_me_t me16x16;
+  h264_me_t me8x8[4];
+  h264_me_t me16x8[2];
+  h264_me_t me8x16[2];
+  int32_t i_cost8x8;
+  int32_t i_cost16x8;
+  int32_t i_cost8x16;
+};
+
+// For the macroblock whose cache is loaded; leaves the decision there.
+void h264_macroblock_analyse(h264_t* h);
+
+// The steps of it. Each search stops as soon as it can't beat the cost given to it.
+void h264_mb_analyse_inter_p16x16(h264_t* h, h264_mb_analysis_t* a);
+void h264_mb_analyse_inter_p8x8(h264_t* h, h264_mb_analysis_t* a);
+void h264_mb_analyse_inter_p16x8(h264_t* h, h264_mb_analysis_t* a, int i_best_satd);
+void h264_mb_analyse_inter_p8x16(h264_t* h, h264_mb_analysis_t* a, int i_best_satd);
+void h264_mb_analyse_intra(h264_t* h, h264_mb_analysis_t* a, int i_satd_inter);
+void h264_mb_analyse_intra_chroma(h264_t* h, const h264_mb_analysis_t* a);
+
+}  // namespace OrvanRTC
+
+#endif  // H264_ENCODER_ANALYSIS_ANALYSE_H_

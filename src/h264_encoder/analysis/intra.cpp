@@ -1,0 +1,242 @@
+// Intra modes of a macroblock: whole, in 8x8 and in 4x4 blocks, and of its chroma.
+#include <algorithm>
+#include <cstring>
+#include <span>
+
+#include "h264_encoder/analysis/analyse.h"
+#include "h264_encoder/macroblock/encode.h"
+#include "h264_encoder/macroblock/macroblock_cache.h"
+#include "h264_encoder/macroblock/prediction.h"
+
+namespace OrvanRTC {
+namespace {
+
+// Modes to try, by the neighbours that exist: none, left, above, all. In a picture of one slice a
+// block with a left and an upper neighbour has the corner between them as well.
+enum Neighbours { kNone, kLeft, kTop, kAll };
+
+Neighbours Which(uint32_t bits) {
+  return static_cast<Neighbours>((bits & MB_LEFT ? kLeft : 0) + (bits & MB_TOP ? kTop : 0));
+}
+
+std::span<const int8_t> Modes16x16(Neighbours neighbours) {
+  static constexpr int8_t kNoneModes[] = {I_PRED_16x16_DC_128};
+  static constexpr int8_t kLeftModes[] = {I_PRED_16x16_DC_LEFT, I_PRED_16x16_H};
+  static constexpr int8_t kTopModes[] = {I_PRED_16x16_DC_TOP, I_PRED_16x16_V};
+  if (neighbours == kNone) return kNoneModes;
+  if (neighbours == kLeft) return kLeftModes;
+  return kTopModes;
+}
+
+std::span<const int8_t> ModesChroma(Neighbours neighbours) {
+  static constexpr int8_t kNoneModes[] = {I_PRED_CHROMA_DC_128};
+  static constexpr int8_t kLeftModes[] = {I_PRED_CHROMA_DC_LEFT, I_PRED_CHROMA_H};
+  static constexpr int8_t kTopModes[] = {I_PRED_CHROMA_DC_TOP, I_PRED_CHROMA_V};
+  if (neighbours == kNone) return kNoneModes;
+  if (neighbours == kLeft) return kLeftModes;
+  return kTopModes;
+}
+
+// Of 4x4 and 8x8 blocks. With all neighbours these follow on vertical, horizontal and DC, and only
+// those near the better of the first two.
+std::span<const int8_t> ModesOfBlock(Neighbours neighbours, bool favour_vertical) {
+  static constexpr int8_t kNoneModes[] = {I_PRED_4x4_DC_128};
+  static constexpr int8_t kLeftModes[] = {I_PRED_4x4_DC_LEFT, I_PRED_4x4_H, I_PRED_4x4_HU};
+  static constexpr int8_t kTopModes[] = {I_PRED_4x4_DC_TOP, I_PRED_4x4_V, I_PRED_4x4_DDL,
+                                         I_PRED_4x4_VL};
+  static constexpr int8_t kVertical[] = {I_PRED_4x4_DDL, I_PRED_4x4_DDR, I_PRED_4x4_VR,
+                                         I_PRED_4x4_VL};
+  static constexpr int8_t kHorizontal[] = {I_PRED_4x4_DDR, I_PRED_4x4_HD, I_PRED_4x4_HU};
+  if (neighbours == kNone) return kNoneModes;
+  if (neighbours == kLeft) return kLeftModes;
+  if (neighbours == kTop) return kTopModes;
+  if (favour_vertical) return kVertical;
+  return kHorizontal;
+}
+
+// Bits of a 16x16 or chroma mode in the stream.
+int ModeBits(int mode) { return bs_size_ue(static_cast<uint32_t>(mode)); }
+
+struct Choice {
+  int cost = COST_MAX;
+  int mode = 0;
+  void Offer(int other_cost, int other_mode) {
+    if (other_cost < cost) *this = {other_cost, other_mode};
+  }
+};
+
+// The cheapest mode of a 4x4 or 8x8 block. Costs are without the 3 bits that every mode but the
+// predicted one takes: that one gets them back.
+template <typename CostsOfThree, typename CostOf>
+Choice ChooseBlockMode(Neighbours neighbours, int predicted, int three_bits,
+                       CostsOfThree costs_of_three, CostOf cost_of) {
+  Choice best;
+  bool favour_vertical = false;
+  if (neighbours == kAll) {
+    int32_t costs[9] = {};
+    costs_of_three(costs);
+    favour_vertical = costs[I_PRED_4x4_H] > costs[I_PRED_4x4_V];
+    costs[predicted] -= three_bits;
+    for (const int mode : {I_PRED_4x4_DC, I_PRED_4x4_H, I_PRED_4x4_V}) {
+      best.Offer(costs[mode], mode);
+    }
+  }
+  for (const int mode : ModesOfBlock(neighbours, favour_vertical)) {
+    if (best.cost <= 0) break;
+    const bool free = h264_mb_pred_mode4x4_fix(mode) == predicted;
+    best.Offer(cost_of(mode) - (free ? three_bits : 0), mode);
+  }
+  return best;
+}
+
+// What the blocks coded on the way leave behind, for the final encoding.
+void KeepBlocks(const h264_t* h, uint8_t* fdec_buf, uint32_t nnz_buf[4], int32_t* cbp) {
+  h->mc.copy[PIXEL_16x16](fdec_buf, 16, h->mb.pic.p_fdec[0], FDEC_STRIDE, 16);
+  for (int row = 0; row < 4; ++row) {
+    std::memcpy(&nnz_buf[row], &h->mb.cache.non_zero_count[H264_SCAN8_0 + 8 * row], 4);
+  }
+  *cbp = h->mb.i_cbp_luma;
+}
+
+void Analyse16x16(h264_t* h, h264_mb_analysis_t* a, int limit) {
+  const uint8_t* fenc = h->mb.pic.p_fenc[0];
+  uint8_t* fdec = h->mb.pic.p_fdec[0];
+  const auto cost_of = [&](int mode) {
+    h->predict_16x16[mode](fdec);
+    return h->pixf.mbcmp[PIXEL_16x16](fenc, FENC_STRIDE, fdec, FDEC_STRIDE) +
+           a->i_lambda * ModeBits(h264_mb_pred_mode16x16_fix[mode]);
+  };
+  Choice best;
+  const Neighbours neighbours = Which(h->mb.i_neighbour_intra);
+  if (neighbours == kAll) {
+    int32_t costs[4];
+    h->pixf.intra_mbcmp_x3_16x16(fenc, fdec, costs);
+    for (const int mode : {I_PRED_16x16_V, I_PRED_16x16_H, I_PRED_16x16_DC}) {
+      best.Offer(costs[mode] + a->i_lambda * ModeBits(mode), mode);
+    }
+    // The plane is expensive to predict, and only good where one of the others is useful.
+    if (best.cost <= limit) best.Offer(cost_of(I_PRED_16x16_P), I_PRED_16x16_P);
+  } else {
+    for (const int mode : Modes16x16(neighbours)) best.Offer(cost_of(mode), mode);
+  }
+  a->i_satd_i16x16 = best.cost;
+  a->i_predict16x16 = best.mode;
+}
+
+// Each block is coded at once, as the next one is predicted from it. Returns the cost for all four,
+// also where it gave up earlier.
+int Analyse8x8(h264_t* h, h264_mb_analysis_t* a, int limit) {
+  const bool satd = h->pixf.mbcmp[PIXEL_8x8] == h->pixf.satd[PIXEL_8x8];
+  const h264_pixel_cmp_t metric = satd ? h->pixf.sa8d[PIXEL_8x8] : h->pixf.mbcmp[PIXEL_8x8];
+  alignas(32) uint8_t edge[36];
+  int cost = 4 * a->i_lambda;
+  h->mb.i_cbp_luma = 0;
+  for (int i = 0; i < 4; ++i) {
+    const int x = i & 1;
+    const int y = i >> 1;
+    const uint8_t* fenc = h->mb.pic.p_fenc[0] + 8 * x + 8 * y * FENC_STRIDE;
+    uint8_t* fdec = h->mb.pic.p_fdec[0] + 8 * x + 8 * y * FDEC_STRIDE;
+    const uint32_t neighbours = h->mb.i_neighbour8[i];
+    h->predict_8x8_filter(fdec, edge, static_cast<int>(neighbours), MB_LEFT | MB_TOP | MB_TOPRIGHT);
+    const Choice best = ChooseBlockMode(
+        Which(neighbours), h264_mb_predict_intra4x4_mode(h, 4 * i), 3 * a->i_lambda,
+        [&](int32_t* costs) { h->pixf.intra_mbcmp_x3_8x8(fenc, edge, costs); },
+        [&](int mode) {
+          h->predict_8x8[mode](fdec, edge);
+          return metric(fenc, FENC_STRIDE, fdec, FDEC_STRIDE);
+        });
+    a->i_predict8x8[i] = best.mode;
+    cost += best.cost + 3 * a->i_lambda;
+    if (i == 3) break;
+    if (cost > limit) return cost * 4 / (i + 1);
+    h->predict_8x8[best.mode](fdec, edge);
+    h264_macroblock_cache_intra8x8_pred(h, 2 * x, 2 * y, best.mode);
+    h264_mb_encode_i8x8(h, i, a->i_qp, best.mode, edge, false);
+  }
+  a->i_satd_i8x8 = cost;
+  if (h->mb.i_skip_intra) {
+    h264_mb_pic_t& pic = h->mb.pic;
+    KeepBlocks(h, pic.i8x8_fdec_buf, pic.i8x8_nnz_buf, &pic.i8x8_cbp);
+  }
+  return cost;
+}
+
+void Analyse4x4(h264_t* h, h264_mb_analysis_t* a, int limit) {
+  // Many small modes cost more than their bits say.
+  int cost = 40 * a->i_lambda;
+  h->mb.i_cbp_luma = 0;
+  for (int i = 0; i < 16; ++i) {
+    const int x = 4 * h264_block_x[i];
+    const int y = 4 * h264_block_y[i];
+    const uint8_t* fenc = h->mb.pic.p_fenc[0] + x + y * FENC_STRIDE;
+    uint8_t* fdec = h->mb.pic.p_fdec[0] + x + y * FDEC_STRIDE;
+    h264_mb_fill_topright(h, i);
+    const Choice best = ChooseBlockMode(
+        Which(h->mb.i_neighbour4[i]), h264_mb_predict_intra4x4_mode(h, i), 3 * a->i_lambda,
+        [&](int32_t* costs) { h->pixf.intra_mbcmp_x3_4x4(fenc, fdec, costs); },
+        [&](int mode) {
+          h->predict_4x4[mode](fdec);
+          return h->pixf.mbcmp[PIXEL_4x4](fenc, FENC_STRIDE, fdec, FDEC_STRIDE);
+        });
+    a->i_predict4x4[i] = best.mode;
+    cost += best.cost + 3 * a->i_lambda;
+    if (i == 15) break;
+    if (cost > limit) return;
+    h->predict_4x4[best.mode](fdec);
+    h->mb.cache.intra4x4_pred_mode[h264_scan8[i]] = static_cast<int8_t>(best.mode);
+    h264_mb_encode_i4x4(h, i, a->i_qp, best.mode, false);
+  }
+  a->i_satd_i4x4 = cost;
+  if (h->mb.i_skip_intra) {
+    h264_mb_pic_t& pic = h->mb.pic;
+    KeepBlocks(h, pic.i4x4_fdec_buf, pic.i4x4_nnz_buf, &pic.i4x4_cbp);
+  }
+}
+
+}  // namespace
+
+void h264_mb_analyse_intra(h264_t* h, h264_mb_analysis_t* a, int i_satd_inter) {
+  const uint32_t flags =
+      h->sh.i_type == SLICE_TYPE_I ? h->param.analyse.intra : h->param.analyse.inter;
+  const int limit = a->b_fast_intra ? i_satd_inter : COST_MAX;
+  Analyse16x16(h, a, limit);
+  if (a->i_satd_i16x16 > limit) return;
+
+  if (flags & H264_ANALYSE_I8x8) {
+    const int cost = Analyse8x8(h, a, std::min(i_satd_inter, a->i_satd_i16x16));
+    if (std::min(cost, a->i_satd_i16x16) > i_satd_inter) return;
+  }
+  if (flags & H264_ANALYSE_I4x4) {
+    Analyse4x4(h, a, std::min({i_satd_inter, a->i_satd_i16x16, a->i_satd_i8x8}));
+  }
+}
+
+void h264_mb_analyse_intra_chroma(h264_t* h, const h264_mb_analysis_t* a) {
+  uint8_t* const* fdec = h->mb.pic.p_fdec;
+  uint8_t* const* fenc = h->mb.pic.p_fenc;
+  const auto cost_of = [&](int mode) {
+    int cost = a->i_lambda * ModeBits(h264_mb_chroma_pred_mode_fix[mode]);
+    for (int plane = 1; plane < 3; ++plane) {
+      h->predict_8x8c[mode](fdec[plane]);
+      cost += h->pixf.mbcmp[PIXEL_8x8](fenc[plane], FENC_STRIDE, fdec[plane], FDEC_STRIDE);
+    }
+    return cost;
+  };
+  Choice best;
+  const Neighbours neighbours = Which(h->mb.i_neighbour_intra);
+  if (neighbours == kAll) {
+    int32_t u[4];
+    int32_t v[4];
+    h->pixf.intra_mbcmp_x3_chroma(fenc[1], fdec[1], u);
+    h->pixf.intra_mbcmp_x3_chroma(fenc[2], fdec[2], v);
+    for (const int mode : {I_PRED_CHROMA_DC, I_PRED_CHROMA_H, I_PRED_CHROMA_V}) {
+      best.Offer(u[mode] + v[mode] + a->i_lambda * ModeBits(mode), mode);
+    }
+    best.Offer(cost_of(I_PRED_CHROMA_P), I_PRED_CHROMA_P);
+  } else {
+    for (const int mode : ModesChroma(neighbours)) best.Offer(cost_of(mode), mode);
+  }
+  h->mb.i_chroma_pred_mode = best.mode;
+}
+
+}  // namespace OrvanRTC

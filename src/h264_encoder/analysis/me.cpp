@@ -1,0 +1,332 @@
+#include "h264_encoder/analysis/me.h"
+
+#include <algorithm>
+
+namespace OrvanRTC {
+namespace {
+
+struct Vector {
+  int x, y;
+  bool operator==(const Vector&) const = default;
+};
+constexpr Vector kZero = {0, 0};
+
+Vector operator+(Vector a, Vector b) { return {a.x + b.x, a.y + b.y}; }
+Vector ToQuarter(Vector full) { return {4 * full.x, 4 * full.y}; }
+Vector ToFull(Vector quarter) { return {(quarter.x + 2) >> 2, (quarter.y + 2) >> 2}; }
+
+constexpr Vector kDiamond[4] = {{0, -1}, {0, 1}, {-1, 0}, {1, 0}};
+constexpr Vector kCorners[4] = {{-1, -1}, {-1, 1}, {1, -1}, {1, 1}};
+// Once around; the first two again at the end, so that any three neighbours follow each other.
+constexpr Vector kHexagon[8] = {{-1, -2}, {-2, 0}, {-1, 2},  {1, 2},
+                                {2, 0},   {1, -2}, {-1, -2}, {-2, 0}};
+
+// Steps between samples by sub-sample level: of half and of quarter samples.
+struct Steps {
+  int half, quarter;
+};
+constexpr Steps kSearchSteps[5] = {{0, 0}, {0, 0}, {1, 0}, {1, 0}, {1, 1}};
+constexpr Steps kRefineSteps[5] = {{0, 0}, {1, 1}, {0, 1}, {0, 2}, {0, 2}};
+
+// What a motion search knows about its block, and the best vector so far. Everything is compared
+// strictly, so what was tried first wins a tie.
+class Search {
+ public:
+  Search(const h264_t* h, h264_me_t* m)
+      : h_(h),
+        m_(m),
+        level_(h->mb.i_subpel_refine),
+        width_(h264_pixel_width[m->i_pixel]),
+        height_(h264_pixel_height[m->i_pixel]),
+        cost_x_(m->p_cost_mv - m->mvp[0]),
+        cost_y_(m->p_cost_mv - m->mvp[1]) {}
+
+  void FullSamples(const int16_t (*mvc)[2], int i_mvc);
+  // From m->mv and m->cost on.
+  void BetweenSamples(Steps steps, bool refine);
+
+ private:
+  int VectorCost(Vector quarter) const { return cost_x_[quarter.x] + cost_y_[quarter.y]; }
+
+  Vector ClipToQuarter(Vector quarter) const {
+    const auto& limit = h_->mb.mv_limit_fpel;
+    return {std::clamp(quarter.x, 4 * limit[0][0], 4 * limit[1][0]),
+            std::clamp(quarter.y, 4 * limit[0][1], 4 * limit[1][1])};
+  }
+  Vector ClipFull(Vector full) const {
+    const auto& limit = h_->mb.mv_limit_fpel;
+    return {std::clamp<int>(full.x, limit[0][0], limit[1][0]),
+            std::clamp<int>(full.y, limit[0][1], limit[1][1])};
+  }
+  bool InRange(Vector full) const { return full == ClipFull(full); }
+
+  const uint8_t* At(Vector full) const {
+    return m_->p_fref_w + full.x + full.y * ptrdiff_t{m_->i_stride};
+  }
+  int Distortion(Vector full) const {
+    return h_->pixf.fpelcmp[m_->i_pixel](m_->p_fenc, FENC_STRIDE, At(full), m_->i_stride);
+  }
+  void TryFull(Vector full) { Take(full, Distortion(full) + VectorCost(ToQuarter(full))); }
+  bool Take(Vector vector, int cost) {
+    if (cost >= cost_) return false;
+    best_ = vector;
+    cost_ = cost;
+    return true;
+  }
+  // Three or four places around the centre at once: the index of the one that became best, or -1.
+  int TryThree(Vector centre, const Vector* offsets);
+  int TryFour(Vector centre, const Vector* offsets);
+
+  // As the full-sample search measures, or as mode decisions do.
+  int CostBetween(Vector quarter, const h264_pixel_cmp_t* metric) const;
+
+  void StartOnFullSamples(const int16_t (*mvc)[2], int i_mvc);
+  void StartBetweenSamples(const int16_t (*mvc)[2], int i_mvc);
+  void Diamond();
+  void Hexagon();
+  bool HalfStep();
+  void QuarterSteps(int steps, bool refine);
+  void QuarterStepAtOnce();
+
+  const h264_t* const h_;
+  h264_me_t* const m_;
+  const int level_;
+  const int width_, height_;
+  const uint16_t* const cost_x_;
+  const uint16_t* const cost_y_;
+  Vector best_ = kZero;  // In full samples during the first stage, then in quarters.
+  int cost_ = COST_MAX;
+  // The best of the predictions where it points exactly, at the higher levels.
+  Vector exact_ = kZero;
+  int exact_cost_ = COST_MAX;
+};
+
+int Search::TryThree(Vector centre, const Vector* offsets) {
+  alignas(16) int32_t scores[4];
+  h_->pixf.fpelcmp_x3[m_->i_pixel](m_->p_fenc, At(centre + offsets[0]), At(centre + offsets[1]),
+                                   At(centre + offsets[2]), m_->i_stride, scores);
+  int found = -1;
+  for (int i = 0; i < 3; ++i) {
+    const Vector full = centre + offsets[i];
+    if (Take(full, scores[i] + VectorCost(ToQuarter(full)))) found = i;
+  }
+  return found;
+}
+
+int Search::TryFour(Vector centre, const Vector* offsets) {
+  alignas(16) int32_t scores[4];
+  h_->pixf.fpelcmp_x4[m_->i_pixel](m_->p_fenc, At(centre + offsets[0]), At(centre + offsets[1]),
+                                   At(centre + offsets[2]), At(centre + offsets[3]), m_->i_stride,
+                                   scores);
+  int found = -1;
+  for (int i = 0; i < 4; ++i) {
+    const Vector full = centre + offsets[i];
+    if (Take(full, scores[i] + VectorCost(ToQuarter(full)))) found = i;
+  }
+  return found;
+}
+
+int Search::CostBetween(Vector quarter, const h264_pixel_cmp_t* metric) const {
+  alignas(64) uint8_t buffer[16 * 16];
+  ptrdiff_t stride = 16;
+  const uint8_t* prediction = h_->mc.get_ref(buffer, &stride, m_->p_fref, m_->i_stride, quarter.x,
+                                             quarter.y, width_, height_, m_->weight);
+  return metric[m_->i_pixel](m_->p_fenc, FENC_STRIDE, prediction, stride) + VectorCost(quarter);
+}
+
+// The rounded prediction is charged for its vector only when it has won.
+void Search::StartOnFullSamples(const int16_t (*mvc)[2], int i_mvc) {
+  const Vector prediction = ClipFull(ToFull({m_->mvp[0], m_->mvp[1]}));
+  best_ = prediction;
+  cost_ = Distortion(prediction);
+  for (int i = 0; i < i_mvc; ++i) {
+    const Vector candidate = ToFull({mvc[i][0], mvc[i][1]});
+    if (candidate != kZero && candidate != prediction) TryFull(ClipFull(candidate));
+  }
+  if (prediction != kZero) TryFull(kZero);
+}
+
+// Predictions are compared where they point; the search goes on from the nearest full sample.
+void Search::StartBetweenSamples(const int16_t (*mvc)[2], int i_mvc) {
+  const Vector prediction = ClipToQuarter({m_->mvp[0], m_->mvp[1]});
+  const int prediction_cost = CostBetween(prediction, h_->pixf.fpelcmp);
+  exact_ = prediction;
+  exact_cost_ = prediction_cost;
+  for (int i = 0; i < i_mvc; ++i) {
+    const Vector candidate = {mvc[i][0], mvc[i][1]};
+    if (candidate == kZero || candidate == prediction) continue;
+    const Vector clipped = ClipToQuarter(candidate);
+    const int cost = CostBetween(clipped, h_->pixf.fpelcmp);
+    if (cost < exact_cost_) {
+      exact_ = clipped;
+      exact_cost_ = cost;
+    }
+  }
+  const Vector nearest = ToFull(exact_);
+  if (ToQuarter(nearest) == exact_) {
+    Take(nearest, exact_cost_);
+  } else {
+    TryFull(nearest);
+  }
+  if (prediction == kZero) {
+    Take(kZero, prediction_cost);
+  } else if (best_ != kZero) {
+    TryFull(kZero);
+  }
+}
+
+void Search::Diamond() {
+  for (int i = 0; i < h_->param.analyse.i_me_range; ++i) {
+    if (TryFour(best_, kDiamond) < 0 || !InRange(best_)) return;
+  }
+}
+
+void Search::Hexagon() {
+  const Vector centre = best_;
+  int direction = TryThree(centre, kHexagon + 1);
+  const int second = TryThree(centre, kHexagon + 4);
+  if (second >= 0) direction = second + 3;
+  if (direction >= 0) {
+    // Of each further hexagon only the half that the last one did not cover.
+    for (int i = 1; i < h_->param.analyse.i_me_range / 2 && InRange(best_); ++i) {
+      const int turn = TryThree(best_, kHexagon + direction);
+      if (turn < 0) break;
+      direction = (direction + turn + 5) % 6;
+    }
+  }
+  const Vector refined = best_;
+  TryFour(refined, kDiamond);
+  TryFour(refined, kCorners);
+}
+
+void Search::FullSamples(const int16_t (*mvc)[2], int i_mvc) {
+  const bool exact = level_ >= 3;
+  const Vector prediction = ClipFull(ToFull({m_->mvp[0], m_->mvp[1]}));
+  if (exact) {
+    StartBetweenSamples(mvc, i_mvc);
+  } else {
+    StartOnFullSamples(mvc, i_mvc);
+  }
+  if (h_->mb.i_me_method == H264_ME_DIA) {
+    Diamond();
+  } else {
+    Hexagon();
+  }
+
+  if (!exact && best_ == prediction) cost_ += VectorCost(ToQuarter(best_));
+  best_ = ToQuarter(best_);
+  if (exact) Take(exact_, exact_cost_);
+  m_->mv[0] = static_cast<int16_t>(best_.x);
+  m_->mv[1] = static_cast<int16_t>(best_.y);
+  m_->cost = cost_;
+  m_->cost_mv = VectorCost(best_);
+}
+
+// The four neighbours half a sample away lie in two slightly larger blocks.
+bool Search::HalfStep() {
+  constexpr int kStride = 64;
+  alignas(64) uint8_t buffer[kStride * 18];
+  ptrdiff_t stride = kStride;
+  ptrdiff_t same_stride = kStride;
+  const Vector centre = best_;
+  const uint8_t* above = h_->mc.get_ref(buffer, &stride, m_->p_fref, m_->i_stride, centre.x,
+                                        centre.y - 2, width_, height_ + 1, m_->weight);
+  const uint8_t* left = h_->mc.get_ref(buffer + 32, &same_stride, m_->p_fref, m_->i_stride,
+                                       centre.x - 2, centre.y, width_ + 4, height_, m_->weight);
+  alignas(16) int32_t scores[4];
+  h_->pixf.fpelcmp_x4[m_->i_pixel](m_->p_fenc, above, above + stride, left, left + 1, stride,
+                                   scores);
+  bool moved = false;
+  for (int i = 0; i < 4; ++i) {
+    const Vector quarter = centre + Vector{2 * kDiamond[i].x, 2 * kDiamond[i].y};
+    moved |= Take(quarter, scores[i] + VectorCost(quarter));
+  }
+  return moved;
+}
+
+void Search::QuarterSteps(int steps, bool refine) {
+  const h264_mb_t& mb = h_->mb;
+  int back = -1;  // where the last step came from
+  for (int step = 0; step < steps; ++step) {
+    const Vector centre = best_;
+    if (centre.x <= mb.mv_min_spel[0] || centre.x >= mb.mv_max_spel[0] ||
+        centre.y <= mb.mv_min_spel[1] || centre.y >= mb.mv_max_spel[1]) {
+      return;
+    }
+    int moved = -1;
+    for (int i = 0; i < 4; ++i) {
+      if (!refine && i == back) continue;
+      const Vector quarter = centre + kDiamond[i];
+      if (Take(quarter, CostBetween(quarter, h_->pixf.mbcmp_unaligned))) moved = i;
+    }
+    if (moved < 0) return;
+    back = moved ^ 1;
+  }
+}
+
+void Search::QuarterStepAtOnce() {
+  const h264_mb_t& mb = h_->mb;
+  const Vector centre = best_;
+  if (centre.x <= mb.mv_min_spel[0] || centre.x >= mb.mv_max_spel[0] ||
+      centre.y <= mb.mv_min_spel[1] || centre.y >= mb.mv_max_spel[1]) {
+    return;
+  }
+  constexpr int kStride = 64;
+  alignas(64) uint8_t buffer[kStride * 16];
+  for (int i = 0; i < 4; ++i) {
+    const Vector quarter = centre + kDiamond[i];
+    h_->mc.mc_luma(buffer + 16 * i, kStride, m_->p_fref, m_->i_stride, quarter.x, quarter.y, width_,
+                   height_, m_->weight);
+  }
+  alignas(16) int32_t scores[4];
+  h_->pixf.fpelcmp_x4[m_->i_pixel](m_->p_fenc, buffer, buffer + 16, buffer + 32, buffer + 48,
+                                   kStride, scores);
+  for (int i = 0; i < 4; ++i) {
+    const Vector quarter = centre + kDiamond[i];
+    Take(quarter, scores[i] + VectorCost(quarter));
+  }
+}
+
+void Search::BetweenSamples(Steps steps, bool refine) {
+  const h264_mb_t& mb = h_->mb;
+  best_ = {m_->mv[0], m_->mv[1]};
+  cost_ = m_->cost;
+  if (steps.half > 0) {
+    if (level_ < 3) {
+      const Vector prediction = {
+          std::clamp<int>(m_->mvp[0], mb.mv_min_spel[0] + 2, mb.mv_max_spel[0] - 2),
+          std::clamp<int>(m_->mvp[1], mb.mv_min_spel[1] + 2, mb.mv_max_spel[1] - 2)};
+      if (prediction != best_) Take(prediction, CostBetween(prediction, h_->pixf.fpelcmp));
+    }
+    for (int i = 0; i < steps.half && HalfStep(); ++i) {
+    }
+  }
+  // The two stages may measure differently.
+  if (!refine && h_->pixf.mbcmp_unaligned[0] != h_->pixf.fpelcmp[0]) {
+    cost_ = CostBetween(best_, h_->pixf.mbcmp_unaligned);
+  }
+  if (level_ != 1) {
+    QuarterSteps(steps.quarter, refine);
+  } else {
+    QuarterStepAtOnce();
+  }
+  m_->mv[0] = static_cast<int16_t>(best_.x);
+  m_->mv[1] = static_cast<int16_t>(best_.y);
+  m_->cost = cost_;
+  m_->cost_mv = VectorCost(best_);
+}
+
+}  // namespace
+
+void h264_me_search(const h264_t* h, h264_me_t* m, const int16_t (*mvc)[2], int i_mvc) {
+  Search search(h, m);
+  search.FullSamples(mvc, i_mvc);
+  const int level = h->mb.i_subpel_refine;
+  if (level >= 2) search.BetweenSamples(kSearchSteps[level], false);
+}
+
+void h264_me_refine_qpel(const h264_t* h, h264_me_t* m) {
+  Search(h, m).BetweenSamples(kRefineSteps[h->mb.i_subpel_refine], true);
+}
+
+}  // namespace OrvanRTC
