@@ -1,0 +1,112 @@
+// Video in the engine's own packets, as the default mode sends it, and the back channel beside it.
+#include <gtest/gtest.h>
+
+#include "modules/rtp_rtcp/rtp_rtcp.h"
+#include "modules/vbfec/back_channel/bc_manager.h"
+#include "tests/modules/rtp_rtcp/noting_transport.h"
+
+namespace OrvanRTC {
+namespace {
+
+class OwnPackets : public testing::Test {
+ protected:
+  OwnPackets() {
+    CustomCodecModeFlag = true;
+    Start();
+  }
+  ~OwnPackets() override {
+    CustomCodecModeFlag = false;
+    BcManager::GetInstance()->SetFrameFecLevel(0, false, 0);
+  }
+
+  void Start() {
+    RtpRtcpConfig configuration;
+    configuration.id = 0;
+    configuration.outgoing_transport = &transport;
+    module = RtpRtcp::CreateRtpRtcp(std::move(configuration));
+    VideoCodec codec;
+    for (const auto& [name, type] : {std::pair{"VP8", 100}, {"H264", 127}}) {
+      snprintf(codec.payload_name, sizeof(codec.payload_name), "%s", name);
+      codec.payload_type = static_cast<uint8_t>(type);
+      EXPECT_EQ(module->RegisterSendPayload(codec), 0);
+    }
+  }
+
+  int32_t Send(int32_t frame_type, int8_t payload_type, size_t size, int32_t number,
+               int32_t stream = 0) {
+    std::vector<uint8_t> frame(size);
+    for (size_t i = 0; i < size; ++i) frame[i] = static_cast<uint8_t>(i * 7 + number);
+    return module->SendOutgoingData(frame_type, payload_type, 90000, 1000, frame, nullptr, nullptr,
+                                    number, stream);
+  }
+
+  NotingTransport transport;
+  std::unique_ptr<RtpRtcp> module;
+};
+
+TEST_F(OwnPackets, FramesLeaveInEqualPacketsWithTheirPlaceInTheFrame) {
+  const struct {
+    int32_t frame_type;
+    int8_t payload_type;
+    size_t size;
+    int level;
+    int32_t stream;
+  } frames[] = {{kVideoFrameKey, 100, 40000, 3, 0},
+                {kVideoFrameDelta, 100, 1, 0, 0},
+                {kVideoFrameDelta, 127, 1363, 9, 0},
+                {kVideoFrameSpecial, 127, 9000, 1, 0},
+                {kVideoFrameDelta, 127, 9000, 1, 1}};
+  int32_t number = 70000;
+  uint16_t sequence_number = 0;
+  for (const auto& frame : frames) {
+    transport.packets.clear();
+    BcManager::GetInstance()->SetFrameFecLevel(frame.level, false, 0);
+    ASSERT_EQ(Send(frame.frame_type, frame.payload_type, frame.size, ++number, frame.stream), 0);
+    ASSERT_FALSE(transport.packets.empty());
+    int32_t index = 0;
+    for (const SentPacket& packet : transport.packets) {
+      EXPECT_EQ(packet.data[0], 0x80);
+      EXPECT_EQ(packet.data[1] & 0x7C, frame.payload_type == 100 ? 0x24 : 0x28);
+      EXPECT_EQ(packet.Marker(), index == 0);
+      EXPECT_EQ(packet.data.size(), transport.packets[0].data.size());
+      EXPECT_LE(packet.data.size(), 1384u);
+      EXPECT_EQ(packet.Number(12, 4), static_cast<uint32_t>(number));
+      EXPECT_EQ(packet.frame_number, number);
+      EXPECT_EQ(packet.frame_type, frame.frame_type);
+      EXPECT_EQ(packet.packet_count, packet.data[16] + packet.data[17]);
+      EXPECT_EQ(packet.packet_count, static_cast<int32_t>(transport.packets.size()));
+      EXPECT_EQ(packet.packet_index, packet.data[18]);
+      EXPECT_EQ(packet.packet_index, index++);
+      EXPECT_EQ(packet.stream, frame.stream);
+      // Each stream counts for itself.
+      const bool first_of_stream = index == 1 && (number == 70001 || frame.stream != 0);
+      EXPECT_TRUE(first_of_stream || packet.SequenceNumber() == sequence_number);
+      sequence_number = static_cast<uint16_t>(packet.SequenceNumber() + 1);
+    }
+    const int parity = transport.packets[0].data[17];
+    EXPECT_EQ(parity > 0, frame.level > 0 && frame.stream == 0) << "H.264's second stream has none";
+  }
+}
+
+TEST_F(OwnPackets, WhatCannotLeaveIsToldToTheEncoder) {
+  EXPECT_EQ(Send(kVideoFrameDelta, 100, 0, 1), -1);
+  EXPECT_EQ(Send(kVideoFrameKey, 100, 347566, 2), -1) << "more than 255 packets";
+  EXPECT_EQ(Send(kVideoFrameKey, 99, 100, 3), -1) << "never registered";
+  module->SetSendingMediaStatus(false);
+  EXPECT_EQ(Send(kVideoFrameKey, 100, 100, 4), 0);
+  EXPECT_TRUE(transport.packets.empty());
+}
+
+TEST_F(OwnPackets, BackChannelMessagesLeaveWhileThereIsASender) {
+  BcManager user(*BcManager::GetInstance(), 4711);
+  user.SendMessage({kMessageIntraRequest, {}});
+  EXPECT_EQ(transport.message, (std::vector<uint8_t>{0xAA, 0xAA, 3, 0, 0}));
+  EXPECT_EQ(transport.message_channel, 4711);
+  transport.message.clear();
+  module.reset();
+  EXPECT_EQ(user.SendMessage({kMessageIntraRequest, {}}), 0);
+  EXPECT_TRUE(transport.message.empty());
+}
+
+}  // namespace
+}  // namespace OrvanRTC
