@@ -1,14 +1,21 @@
 // The H.264 encoder's kernels, as its search and coding call them.
+#include <algorithm>
 #include <string>
 
+#include "h264_encoder/kernels/dct.h"
+#include "h264_encoder/kernels/deblock.h"
 #include "h264_encoder/kernels/mc.h"
+#include "h264_encoder/kernels/nal_escape.h"
 #include "h264_encoder/kernels/pixel.h"
 #include "h264_encoder/kernels/predict.h"
+#include "h264_encoder/kernels/quant.h"
+#include "h264_encoder/kernels/zigzag.h"
 #include "tests/kernels/kernel_subject.h"
 
 namespace OrvanRTC {
 namespace {
 
+constexpr CpuFeatures kH264Sse2AndAvx2 = kCpuSse2 | kCpuAvx2;
 constexpr CpuFeatures kH264Ssse3AndAvx2 = kCpuSsse3 | kCpuAvx2;
 
 struct H264Size {
@@ -109,6 +116,16 @@ void ListH264Metrics(KernelSubject& subject) {
   ListH264Comparisons(
       subject, "ssd", [](const Table& t) { return t.ssd; }, 1, sse2);
 
+  for (const H264Size& size : kH264Sizes) {
+    if (size.index > PIXEL_8x8) break;
+    subject.Add(
+        std::string("hadamard_ac ") + size.name, h264_pixel_init,
+        [=](const Table& table) { return table.hadamard_ac[size.index]; }, kCpuSsse3,
+        [=](auto hadamard_ac, KernelRun& run) {
+          const H264Block block(run, size.width, size.height);
+          run.Call(hadamard_ac, block.samples, block.stride);
+        });
+  }
   for (const H264Size& size : kH264Sizes) {
     if (size.index != PIXEL_16x16 && size.index != PIXEL_8x16 && size.index != PIXEL_8x8) continue;
     subject.Add(
@@ -330,6 +347,264 @@ void ListH264Chroma(KernelSubject& subject) {
               kCpuSse2, call);
 }
 
+// Some kernels take an array of blocks, which tells them apart.
+template <int size, typename Coefficient>
+auto* H264Blocks(Coefficient* dct) {
+  return reinterpret_cast<Coefficient(*)[size]>(dct);
+}
+
+void ListH264Transforms(KernelSubject& subject) {
+  using Table = h264_dct_function_t;
+  const auto forward = [&](const char* name, auto slot, int coefficients, int blocks) {
+    subject.Add(name, h264_dct_init, slot, kCpuSse2, [=](auto sub, KernelRun& run) {
+      const uint8_t* const source = H264Source(run);
+      const auto* const prediction = run.Random<uint8_t>(16 * FDEC_STRIDE, 0, 255, 32);
+      auto* const dct = run.Room<int16_t>(coefficients * blocks, 32);
+      if constexpr (requires { sub(dct, source, prediction); }) {
+        run.Call(sub, dct, source, prediction);
+      } else if constexpr (requires { sub(H264Blocks<16>(dct), source, prediction); }) {
+        run.Call(sub, H264Blocks<16>(dct), source, prediction);
+      } else {
+        run.Call(sub, H264Blocks<64>(dct), source, prediction);
+      }
+    });
+  };
+  forward("sub4x4_dct", &Table::sub4x4_dct, 16, 1);
+  forward("sub8x8_dct", &Table::sub8x8_dct, 16, 4);
+  forward("sub16x16_dct", &Table::sub16x16_dct, 16, 16);
+  forward("sub8x8_dct_dc", &Table::sub8x8_dct_dc, 4, 1);
+  forward("sub8x8_dct8", &Table::sub8x8_dct8, 64, 1);
+  forward("sub16x16_dct8", &Table::sub16x16_dct8, 64, 4);
+
+  // Coefficients whose sums fit in 16 bits, as those of pictures do; 8x8 forms may overwrite them.
+  const auto inverse = [&](const char* name, auto slot, int coefficients, int blocks, int largest) {
+    subject.Add(name, h264_dct_init, slot, kCpuSse2, [=](auto add, KernelRun& run) {
+      auto* const prediction = run.Random<uint8_t>(16 * FDEC_STRIDE, 0, 255, 32);
+      auto* const dct = run.Random<int16_t>(coefficients * blocks, -largest, largest, 32);
+      if constexpr (requires { add(prediction, dct); }) {
+        run.Call(add, prediction, dct);
+      } else if constexpr (requires { add(prediction, H264Blocks<16>(dct)); }) {
+        run.Call(add, prediction, H264Blocks<16>(dct));
+      } else {
+        run.Call(add, prediction, H264Blocks<64>(dct));
+      }
+      if (coefficients == 64) std::fill_n(dct, 64 * blocks, int16_t{0});
+    });
+  };
+  inverse("add4x4_idct", &Table::add4x4_idct, 16, 1, 2000);
+  inverse("add8x8_idct", &Table::add8x8_idct, 16, 4, 2000);
+  inverse("add16x16_idct", &Table::add16x16_idct, 16, 16, 2000);
+  inverse("add8x8_idct_dc", &Table::add8x8_idct_dc, 4, 1, 32767);
+  inverse("add16x16_idct_dc", &Table::add16x16_idct_dc, 16, 1, 32767);
+  inverse("add8x8_idct8", &Table::add8x8_idct8, 64, 1, 500);
+  inverse("add16x16_idct8", &Table::add16x16_idct8, 64, 4, 500);
+}
+
+// The encoder works on a macroblock's blocks one after the other. One block over and over would
+// wait for its own results, which times nothing that happens.
+constexpr int kH264Blocks = 16;
+
+template <typename Work>
+void H264CallForBlocks(KernelRun& run, const Work& work) {
+  run.Call([&] {
+    for (int i = 0; i < kH264Blocks; ++i) work(i);
+  });
+}
+
+void ListH264Quantisation(KernelSubject& subject, const std::string& name, bool flat_matrices) {
+  using Table = h264_quant_function_t;
+  const auto init =
+      flat_matrices
+          ? +[](Table* table, CpuFeatures features) { h264_quant_init(table, features, true); }
+          : +[](Table* table, CpuFeatures features) { h264_quant_init(table, features, false); };
+
+  // Levels that stay within 16 bits at their QP.
+  const auto dequantise = [=](int count, int unit) {
+    return [=](auto dequant, KernelRun& run) {
+      const int qp = run.Number(0, 51);
+      const int largest = std::min(2063, (32767 << unit) / (944 << (qp / 6)));
+      auto* const dct = run.Random<int16_t>(count * kH264Blocks, -largest, largest, 32);
+      auto* const factors = run.Random<int32_t>(6 * count, 10, 928, 16);
+      for (int i = 0; flat_matrices && i < 6 * count; ++i) factors[i] = 16 + (factors[i] & ~15);
+      H264CallForBlocks(run, [=](int i) {
+        if constexpr (requires { dequant(dct, H264Blocks<16>(factors), qp); }) {
+          dequant(dct + count * i, H264Blocks<16>(factors), qp);
+        } else {
+          dequant(dct + count * i, H264Blocks<64>(factors), qp);
+        }
+      });
+    };
+  };
+  subject.Add("dequant_4x4" + name, init, &Table::dequant_4x4, kH264Sse2AndAvx2, dequantise(16, 4));
+  subject.Add("dequant_8x8" + name, init, &Table::dequant_8x8, kH264Sse2AndAvx2, dequantise(64, 6));
+  if (flat_matrices) return;
+  subject.Add("dequant_4x4_dc", init, &Table::dequant_4x4_dc, kCpuSse2, dequantise(16, 6));
+
+  // A multiplier and a bias that obeys its bound, for each place.
+  const auto quantise = [&](const char* slot_name, auto slot, int count) {
+    subject.Add(slot_name, init, slot, kH264Sse2AndAvx2, [=](auto quant, KernelRun& run) {
+      auto* const dct = run.Random<int16_t>(count * kH264Blocks, -32767, 32767, 32);
+      const auto* const mf = run.Random<uint16_t>(count, 1, 65535, 16);
+      auto* const bias = run.Room<uint16_t>(count, 16);
+      for (int i = 0; i < count; ++i) bias[i] = static_cast<uint16_t>(32768 / mf[i]);
+      auto* const any = run.Room<int>(kH264Blocks);
+      H264CallForBlocks(run, [=](int i) {
+        if constexpr (requires { quant(dct, mf, bias); }) {
+          any[i] = quant(dct + count * i, mf, bias);
+        } else if constexpr (requires { quant(dct, 1, 1); }) {
+          any[i] = quant(dct + count * i, mf[0], bias[0]);
+        } else {
+          any[i] = quant(H264Blocks<16>(dct + count * i), mf, bias);
+        }
+      });
+    });
+  };
+  quantise("quant_4x4", &Table::quant_4x4, 16);
+  quantise("quant_8x8", &Table::quant_8x8, 64);
+  quantise("quant_4x4x4", &Table::quant_4x4x4, 64);
+  quantise("quant_4x4_dc", &Table::quant_4x4_dc, 16);
+
+  subject.Add("denoise_dct", init, &Table::denoise_dct, kCpuSse2, [](auto denoise, KernelRun& run) {
+    const int size = run.Number(0, 1) ? 64 : 16;
+    auto* const dct = run.Random<int16_t>(64 * kH264Blocks, -32767, 32767, 32);
+    auto* const sum = run.Random<uint32_t>(64, 0, 1u << 31, 16);
+    const auto* const offset = run.Random<uint16_t>(64, 0, 65535, 16);
+    H264CallForBlocks(run, [=](int i) { denoise(dct + 64 * i, sum, offset, size); });
+  });
+}
+
+// Few levels, most of them small.
+int16_t* H264Levels(KernelRun& run, int count) {
+  auto* const dct = run.Random<int16_t>(count, -1, 1, 32);
+  const int sparse = -run.Number(-9, -3);
+  const auto* const kept = run.Random<uint8_t>(count, 0, static_cast<uint8_t>(sparse));
+  for (int i = 0; i < count; ++i) dct[i] = kept[i] == 1 ? dct[i] : int16_t{0};
+  if (run.Number(0, 3) == 0) dct[run.Number(0, count - 1)] = *run.Random<int16_t>(1);
+  return dct;
+}
+
+void ListH264Levels(KernelSubject& subject) {
+  using Table = h264_quant_function_t;
+  const auto init =
+      +[](Table* table, CpuFeatures features) { h264_quant_init(table, features, false); };
+  const auto category = [](auto member, int index) {
+    return [=](const Table& table) { return (table.*member)[index]; };
+  };
+  const auto inspect = [&](const char* name, auto slot, int count, int first,
+                           CpuFeatures better_forms = kCpuSse2) {
+    subject.Add(name, init, slot, better_forms, [=](auto function, KernelRun& run) {
+      const int16_t* const dct = H264Levels(run, count * kH264Blocks) + first;
+      auto* const results = run.Room<int>(kH264Blocks);
+      H264CallForBlocks(run, [=](int i) { results[i] = function(dct + count * i); });
+    });
+  };
+  inspect("decimate_score15", &Table::decimate_score15, 16, 0, kH264Sse2AndAvx2);
+  inspect("decimate_score16", &Table::decimate_score16, 16, 0, kH264Sse2AndAvx2);
+  inspect("decimate_score64", &Table::decimate_score64, 64, 0, kH264Sse2AndAvx2);
+  inspect("coeff_last15", category(&Table::coeff_last, 1), 16, 1);
+  inspect("coeff_last16", category(&Table::coeff_last, 2), 16, 0);
+  inspect("coeff_last64", category(&Table::coeff_last, 5), 64, 0);
+
+  const auto list_levels = [&](const char* name, auto slot, int count, int first) {
+    subject.Add(name, init, slot, kCpuSse2, [=](auto coeff_level_run, KernelRun& run) {
+      int16_t* const dct = H264Levels(run, count * kH264Blocks) + first;
+      auto* const lists = run.Room<h264_run_level_t>(kH264Blocks, 16);
+      for (int i = 0; i < kH264Blocks; ++i) dct[count * i + (count - first) / 2] = 1;
+      auto* const results = run.Room<int>(kH264Blocks);
+      H264CallForBlocks(run,
+                        [=](int i) { results[i] = coeff_level_run(dct + count * i, lists + i); });
+      for (int i = 0; i < kH264Blocks; ++i) {
+        std::fill(lists[i].level + results[i], lists[i].level + 16, int16_t{0});
+      }
+    });
+  };
+  list_levels("coeff_level_run15", category(&Table::coeff_level_run, 1), 16, 1);
+  list_levels("coeff_level_run16", category(&Table::coeff_level_run, 2), 16, 0);
+}
+
+void ListH264Scans(KernelSubject& subject) {
+  using Table = h264_zigzag_function_t;
+  subject.Add("scan_4x4", h264_zigzag_init, &Table::scan_4x4, kCpuSsse3,
+              [](auto scan, KernelRun& run) {
+                const auto* const dct = run.Random<int16_t>(16 * kH264Blocks, -32768, 32767, 32);
+                auto* const level = run.Room<int16_t>(16 * kH264Blocks, 32);
+                H264CallForBlocks(run, [=](int i) { scan(level + 16 * i, dct + 16 * i); });
+              });
+  subject.Add("interleave_8x8_cavlc", h264_zigzag_init, &Table::interleave_8x8_cavlc, kCpuSse2,
+              [](auto interleave, KernelRun& run) {
+                const auto* const src = run.Random<int16_t>(64, -1, 1, 32);
+                run.Call(interleave, run.Room<int16_t>(64, 32), src, run.Room<uint8_t>(10));
+              });
+}
+
+void ListH264Edges(KernelSubject& subject) {
+  using Table = h264_deblock_function_t;
+  // Edges of a row of macroblocks, between samples that are close enough to be filtered, or not.
+  const auto add = [&](const char* name, auto slot, bool vertical, int8_t largest_limit) {
+    subject.Add(name, h264_deblock_init, slot, kCpuSse2, [=](auto filter, KernelRun& run) {
+      constexpr ptrdiff_t stride = 16 * kH264Blocks;
+      const auto brightest = static_cast<uint8_t>(100 - run.Number(-155, -6));
+      auto* const samples = run.Random<uint8_t>(16 * stride, 100, brightest, 16);
+      const int alpha = run.Number(1, 255);
+      const int beta = run.Number(1, 18);
+      const auto* const tc = run.Random<int8_t>(4, -1, largest_limit);
+      uint8_t* const first = samples + 8 * (vertical ? 1 : stride);
+      H264CallForBlocks(run, [=](int i) {
+        if constexpr (requires { filter(first, stride, alpha, beta); }) {
+          filter(first + 16 * i, stride, alpha, beta);
+        } else {
+          filter(first + 16 * i, stride, alpha, beta, tc);
+        }
+      });
+    });
+  };
+  const auto in_direction = [](auto member, int direction) {
+    return [=](const Table& table) { return (table.*member)[direction]; };
+  };
+  add("deblock_luma vertical", in_direction(&Table::deblock_luma, 0), true, 25);
+  add("deblock_luma horizontal", in_direction(&Table::deblock_luma, 1), false, 25);
+  add("deblock_luma_intra vertical", in_direction(&Table::deblock_luma_intra, 0), true, 0);
+  add("deblock_luma_intra horizontal", in_direction(&Table::deblock_luma_intra, 1), false, 0);
+  add("deblock_chroma vertical", &Table::deblock_h_chroma_420, true, 26);
+  add("deblock_chroma horizontal", in_direction(&Table::deblock_chroma, 1), false, 26);
+  add("deblock_chroma_intra vertical", &Table::deblock_h_chroma_420_intra, true, 0);
+  add("deblock_chroma_intra horizontal", in_direction(&Table::deblock_chroma_intra, 1), false, 0);
+
+  subject.Add(
+      "deblock_strength", h264_deblock_init, &Table::deblock_strength, kCpuSse2,
+      [](auto deblock_strength, KernelRun& run) {
+        // Vectors and references that often agree, and some that are far apart.
+        const auto* const coded = run.Random<uint8_t>(40, 0, run.Number(0, 1) ? 0 : 255);
+        const auto* const ref = run.Random<int8_t>(80, 0, run.Number(0, 1) ? 0 : 1);
+        const auto reach = static_cast<int16_t>(run.Number(0, 3) == 0 ? 32767 : 4);
+        const auto* const mv = run.Random<int16_t>(160, static_cast<int16_t>(-reach), reach);
+        run.Call(deblock_strength, coded, reinterpret_cast<const int8_t(*)[40]>(ref),
+                 reinterpret_cast<const int16_t(*)[40][2]>(mv),
+                 reinterpret_cast<uint8_t(*)[8][4]>(run.Room<uint8_t>(64)), 4, run.Number(0, 1));
+      });
+}
+
+void ListH264NalEscape(KernelSubject& subject) {
+  struct Table {
+    h264_nal_escape_t nal_escape;
+  };
+  subject.Add(
+      "nal_escape",
+      +[](Table* table, CpuFeatures features) {
+        h264_nal_escape_init(&table->nal_escape, features);
+      },
+      &Table::nal_escape, kCpuSse2,
+      [](auto nal_escape, KernelRun& run) {
+        // All lengths up to 100, and one as long as a packet; zeros in all densities.
+        const int length = run.Number(0, 7) == 7 ? 1400 : run.Number(0, 100);
+        const auto* const src =
+            run.Random<uint8_t>(length, 0, run.Number(0, 1) ? 255 : run.Number(0, 5));
+        auto* const dst = run.Room<uint8_t>(length * 3 / 2 + 1);
+        auto* const end = run.Room<int64_t>(1);
+        run.Call([=] { *end = nal_escape(dst, src, src + length) - dst; });
+      });
+}
+
 void ListKernels(KernelSubject& subject) {
   ListH264Metrics(subject);
   ListH264IntraCosts(subject);
@@ -337,6 +612,13 @@ void ListKernels(KernelSubject& subject) {
   ListH264Weights(subject);
   ListH264Planes(subject);
   ListH264Chroma(subject);
+  ListH264Transforms(subject);
+  ListH264Quantisation(subject, "", false);
+  ListH264Quantisation(subject, " flat", true);
+  ListH264Levels(subject);
+  ListH264Scans(subject);
+  ListH264Edges(subject);
+  ListH264NalEscape(subject);
 }
 
 }  // namespace

@@ -3,6 +3,8 @@
 
 #include <algorithm>
 
+#include "h264_encoder/kernels/variants.h"
+
 namespace OrvanRTC {
 namespace {
 
@@ -304,7 +306,7 @@ void h264_dct_init(h264_dct_function_t* table, CpuFeatures features) {
   table->dct4x4dc = TransformDc4x4<1, 1>;
   table->idct4x4dc = TransformDc4x4<0, 0>;
   table->dct2x4dc = dct2x4dc;
-  (void)features;
+  if (features & kCpuSse2) h264_dct_init_sse2(table);
 }
 
 }  // namespace OrvanRTC

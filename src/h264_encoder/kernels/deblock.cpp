@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "h264_encoder/kernels/variants.h"
+
 namespace OrvanRTC {
 namespace {
 
@@ -174,7 +176,7 @@ void h264_deblock_init(h264_deblock_function_t* table, CpuFeatures features) {
   table->deblock_h_chroma_420_intra = VerticalChromaIntra<8>;
   table->deblock_h_chroma_422_intra = VerticalChromaIntra<16>;
   table->deblock_strength = deblock_strength;
-  (void)features;
+  if (features & kCpuSse2) h264_deblock_init_sse2(table);
 }
 
 }  // namespace OrvanRTC

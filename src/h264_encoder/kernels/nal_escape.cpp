@@ -1,5 +1,7 @@
 #include "h264_encoder/kernels/nal_escape.h"
 
+#include "h264_encoder/kernels/variants.h"
+
 namespace OrvanRTC {
 
 uint8_t* h264_nal_escape(uint8_t* dst, const uint8_t* src, const uint8_t* end) {
@@ -17,7 +19,7 @@ uint8_t* h264_nal_escape(uint8_t* dst, const uint8_t* src, const uint8_t* end) {
 
 void h264_nal_escape_init(h264_nal_escape_t* entry, CpuFeatures features) {
   *entry = h264_nal_escape;
-  (void)features;
+  if (features & kCpuSse2) *entry = h264_nal_escape_sse2;
 }
 
 }  // namespace OrvanRTC

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "h264_encoder/kernels/variants.h"
+
 namespace OrvanRTC {
 namespace {
 
@@ -208,8 +210,8 @@ void h264_quant_init(h264_quant_function_t* table, CpuFeatures features, bool fl
   table->coeff_level_run8 = LevelRun<8>;
   table->coeff_level_run[1] = LevelRun<15>;
   table->coeff_level_run[2] = LevelRun<16>;
-  (void)features;
-  (void)flat_matrices;
+  if (features & kCpuSse2) h264_quant_init_sse2(table, flat_matrices);
+  if (features & kCpuAvx2) h264_quant_init_avx2(table, flat_matrices);
 
   for (const int category : {4, 7, 11}) {
     table->coeff_last[category] = table->coeff_last[1];

@@ -57,8 +57,7 @@ struct h264_quant_function_t {
   int (*coeff_level_run8)(const int16_t* dct, h264_run_level_t* run_level);
 };
 
-// Flat matrices (every weight 16) have faster forms of dequant_4x4 and dequant_8x8, which do not
-// read dequant_mf.
+// Flat matrices (every weight is 16) have faster forms of dequant_4x4 and dequant_8x8 at low QPs.
 void h264_quant_init(h264_quant_function_t* table, CpuFeatures features, bool flat_matrices);
 
 }  // namespace OrvanRTC

@@ -85,16 +85,16 @@ int Satd(const uint8_t* block1, ptrdiff_t stride1, const uint8_t* block2, ptrdif
   return SumOf8Words(sums);
 }
 
-// Half the sum of an 8x8 transform.
-inline int HalfSumOf8x8(const uint8_t* block1, ptrdiff_t stride1, const uint8_t* block2,
-                        ptrdiff_t stride2) {
-  __m128i rows[8];
-  for (int y = 0; y < 8; ++y) rows[y] = PairsOf8(block1 + y * stride1, block2 + y * stride2);
-  for (int half = 1; half < 8; half *= 2) {
-    for (int y = 0; y < 8; ++y) {
-      if ((y & half) == 0) Butterfly(rows[y], rows[y + half]);
-    }
+// One of the steps down the columns.
+template <int half>
+void ButterflyRows(__m128i (&rows)[8]) {
+  for (int y = 0; y < 8; ++y) {
+    if ((y & half) == 0) Butterfly(rows[y], rows[y + half]);
   }
+}
+
+// The steps that are left along the rows, and half the sum.
+inline int HalfSumOf8x8Rows(const __m128i (&rows)[8]) {
   const __m128i low = _mm_set1_epi32(0xffff);
   __m128i sums = _mm_setzero_si128();
   for (int y = 0; y < 8; y += 2) {
@@ -108,6 +108,17 @@ inline int HalfSumOf8x8(const uint8_t* block1, ptrdiff_t stride1, const uint8_t*
                                              _mm_castps_si128(_mm_shuffle_ps(a4, b4, 0xdd))));
   }
   return SumOf8Words(sums);
+}
+
+// Half the sum of an 8x8 transform.
+inline int HalfSumOf8x8(const uint8_t* block1, ptrdiff_t stride1, const uint8_t* block2,
+                        ptrdiff_t stride2) {
+  __m128i rows[8];
+  for (int y = 0; y < 8; ++y) rows[y] = PairsOf8(block1 + y * stride1, block2 + y * stride2);
+  ButterflyRows<1>(rows);
+  ButterflyRows<2>(rows);
+  ButterflyRows<4>(rows);
+  return HalfSumOf8x8Rows(rows);
 }
 
 }  // namespace

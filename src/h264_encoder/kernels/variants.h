@@ -7,10 +7,16 @@
 #ifndef H264_ENCODER_KERNELS_VARIANTS_H_
 #define H264_ENCODER_KERNELS_VARIANTS_H_
 
+#include <cstdint>
+
 namespace OrvanRTC {
 
+struct h264_dct_function_t;
+struct h264_deblock_function_t;
 struct h264_mc_functions_t;
 struct h264_pixel_function_t;
+struct h264_quant_function_t;
+struct h264_zigzag_function_t;
 
 void h264_pixel_init_sse2(h264_pixel_function_t* table);
 void h264_pixel_init_ssse3(h264_pixel_function_t* table);
@@ -21,6 +27,15 @@ void h264_mc_init_ssse3(h264_mc_functions_t* table);
 void h264_planes_init_sse2(h264_mc_functions_t* table);
 void h264_planes_init_ssse3(h264_mc_functions_t* table);
 void h264_planes_init_avx2(h264_mc_functions_t* table);
+
+void h264_dct_init_sse2(h264_dct_function_t* table);
+void h264_quant_init_sse2(h264_quant_function_t* table, bool flat_matrices);
+void h264_quant_init_avx2(h264_quant_function_t* table, bool flat_matrices);
+void h264_zigzag_init_sse2(h264_zigzag_function_t* table);
+void h264_zigzag_init_ssse3(h264_zigzag_function_t* table);
+
+void h264_deblock_init_sse2(h264_deblock_function_t* table);
+uint8_t* h264_nal_escape_sse2(uint8_t* dst, const uint8_t* src, const uint8_t* end);
 
 }  // namespace OrvanRTC
 

@@ -3,6 +3,8 @@
 
 #include <cstring>
 
+#include "h264_encoder/kernels/variants.h"
+
 namespace OrvanRTC {
 
 const uint8_t h264_zigzag_scan4[16] = {0, 4, 1, 2, 5, 8, 12, 9, 6, 3, 7, 10, 13, 14, 11, 15};
@@ -78,7 +80,8 @@ void h264_zigzag_init(h264_zigzag_function_t* table, CpuFeatures features) {
   table->sub_scan_4x4 = sub_scan_4x4;
   table->sub_scan_4x4ac = sub_scan_4x4ac;
   table->interleave_8x8_cavlc = interleave_8x8_cavlc;
-  (void)features;
+  if (features & kCpuSse2) h264_zigzag_init_sse2(table);
+  if (features & kCpuSsse3) h264_zigzag_init_ssse3(table);
 }
 
 }  // namespace OrvanRTC
