@@ -1,0 +1,87 @@
+// A looped engine whose packets can be kept, to be handed in again as the test likes.
+#ifndef TESTS_CHAT_ENGINE_VIDEO_RECORDING_LOOP_H_
+#define TESTS_CHAT_ENGINE_VIDEO_RECORDING_LOOP_H_
+
+#include <chrono>
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "tests/chat_engine/video/video_loop.h"
+
+namespace OrvanRTC {
+
+class RecordingLoop : public VideoLoop {
+ public:
+  explicit RecordingLoop(const std::string& settings = "") : VideoLoop(settings) { engine->init(); }
+
+  // The packets of one more picture, of which the user of the loop sees nothing.
+  std::vector<LoopedPacket> Record(int32_t width, int32_t height, uint8_t luma) {
+    {
+      std::lock_guard<std::mutex> guard(notes_lock_);
+      recording_ = true;
+    }
+    Push(width, height, luma);
+    size_t count = 0;
+    for (int i = 0; i < 300; ++i) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+      std::lock_guard<std::mutex> guard(notes_lock_);
+      if (!recorded_.empty() && recorded_.size() == count) break;
+      count = recorded_.size();
+    }
+    std::lock_guard<std::mutex> guard(notes_lock_);
+    recording_ = false;
+    return std::exchange(recorded_, {});
+  }
+
+  // As the network would do it.
+  int32_t Receive(uint32_t uid, const LoopedPacket& packet) {
+    VideoPacketInfo info = packet.info;
+    info.data = packet.data.data();
+    info.length = static_cast<uint16_t>(packet.data.size());
+    return engine->receiveNetPacket(uid, &info);
+  }
+
+  int FirstPictures(uint32_t uid) {
+    std::lock_guard<std::mutex> guard(notes_lock_);
+    return first_pictures_[uid];
+  }
+  // Since it was last asked for; 0: the user was not reported.
+  int32_t TakeIdleMs(uint32_t uid) {
+    std::lock_guard<std::mutex> guard(notes_lock_);
+    return std::exchange(idle_ms_[uid], 0);
+  }
+
+  int32_t SendVideoPacket(const VideoPacketInfo* packet) override {
+    std::unique_lock<std::mutex> guard(notes_lock_);
+    if (!recording_) {
+      guard.unlock();
+      return VideoLoop::SendVideoPacket(packet);
+    }
+    recorded_.push_back({0, false, *packet, {packet->data, packet->data + packet->length}});
+    return 0;
+  }
+  void OnFirstFrameDecoded(uint32_t uid, int32_t, int32_t) override {
+    std::lock_guard<std::mutex> guard(notes_lock_);
+    ++first_pictures_[uid];
+  }
+  void OnRemoteVideoIdle(uint32_t uid, int32_t idle_ms) override {
+    std::lock_guard<std::mutex> guard(notes_lock_);
+    idle_ms_[uid] = idle_ms;
+  }
+
+ private:
+  std::mutex notes_lock_;
+  bool recording_ = false;
+  std::vector<LoopedPacket> recorded_;
+  std::map<uint32_t, int> first_pictures_;
+  std::map<uint32_t, int32_t> idle_ms_;
+};
+
+}  // namespace OrvanRTC
+
+#endif  // TESTS_CHAT_ENGINE_VIDEO_RECORDING_LOOP_H_

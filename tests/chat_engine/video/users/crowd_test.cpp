@@ -1,0 +1,77 @@
+// Eight remote users at once, of whom now and then one is sent away, comes back or is asked for a
+// key frame. Runs for CROWD_SECONDS; the thread sanitizer watches.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <random>
+#include <thread>
+
+#include "tests/chat_engine/video/video_loop.h"
+#include "tests/fuzz/fuzz_setting.h"
+
+namespace OrvanRTC {
+namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::steady_clock;
+
+TEST(Crowd, PicturesGoOnWhileUsersComeAndGo) {
+  constexpr uint32_t kUsers = 8;
+  VideoLoop loop("", kUsers);
+  std::array<std::atomic<bool>, kUsers> sends;
+  std::array<std::atomic<int>, kUsers> pictures = {};
+  for (auto& user : sends) user = true;
+  loop.on_packet = [&](LoopedPacket& packet) -> bool {
+    return sends[packet.uid - VideoLoop::kFirstUser];
+  };
+  loop.on_picture = [&](uint32_t uid, VideoFrameInfo&) { ++pictures[uid - VideoLoop::kFirstUser]; };
+  loop.engine->init();
+  loop.Begin();
+
+  std::mt19937 random(1);
+  steady_clock::duration longest{};
+  const auto timed = [&](auto call) {
+    const auto begin = steady_clock::now();
+    call();
+    longest = std::max(longest, steady_clock::now() - begin);
+  };
+  const auto end = steady_clock::now() + std::chrono::seconds(FuzzSetting("CROWD_SECONDS", 4));
+  for (int tick = 0; steady_clock::now() < end; ++tick) {
+    timed([&] { loop.Push(176, 144, static_cast<uint8_t>(tick)); });
+    if (tick % 2 == 0) {
+      const uint32_t user = random() % kUsers;
+      const uint32_t uid = VideoLoop::kFirstUser + user;
+      switch (random() % 3) {
+        case 0:
+          sends[user] = false;
+          timed([&] { loop.engine->stopRemoteVideo(uid); });
+          break;
+        case 1:
+          sends[user] = true;
+          break;
+        default:
+          timed([&] { loop.engine->requestRemoteKeyFrame(uid); });
+      }
+    }
+    if (tick % 30 == 0) timed([&] { loop.engine->checkRemoteUsers(); });
+    std::this_thread::sleep_for(milliseconds(50));
+  }
+
+  for (uint32_t user = 0; user < kUsers; ++user) {
+    sends[user] = true;
+    const int before = pictures[user];
+    for (int i = 0; i < 300 && pictures[user] < before + 5; ++i) {
+      loop.Push(176, 144, 50);
+      std::this_thread::sleep_for(milliseconds(20));
+    }
+    EXPECT_GE(pictures[user], before + 5) << user;
+  }
+  EXPECT_LT(longest, milliseconds(2500));
+}
+
+}  // namespace
+}  // namespace OrvanRTC

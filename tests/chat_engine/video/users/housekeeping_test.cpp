@@ -1,0 +1,155 @@
+// Remote users who fall silent, pause, or stop to report, on a clock that the test moves.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstdint>
+#include <vector>
+
+#include "chat_engine/video/users/participant_manager.h"
+#include "system_wrappers/tick_time.h"
+#include "tests/chat_engine/video/recording_loop.h"
+
+namespace OrvanRTC {
+namespace {
+
+std::atomic<int64_t> now_ms;
+
+class HousekeepingTest : public testing::Test {
+ protected:
+  HousekeepingTest() {
+    now_ms = 1'000'000;
+    TickTime::SetSource([] { return now_ms.load(); });
+    loop_ = std::make_unique<RecordingLoop>();
+    packets_ = loop_->Record(64, 48, 100);
+    loop_->engine->checkRemoteUsers();
+  }
+
+  ~HousekeepingTest() override {
+    loop_.reset();
+    TickTime::SetSource(nullptr);
+  }
+
+  void ReceiveVideo(uint32_t uid) {
+    for (const LoopedPacket& packet : packets_) loop_->Receive(uid, packet);
+  }
+
+  // The report of one good picture.
+  void ReceiveReport(uint32_t uid) {
+    static constexpr uint8_t kReport[] = {0xAA, 0xAA, 8, 6, 0, 1, 0, 0, 0, 1, 0x80};
+    EXPECT_EQ(loop_->engine->receiveNetMessage(uid, kReport, sizeof(kReport)), 1);
+  }
+
+  static bool IsPresent(uint32_t uid) {
+    const std::vector<uint32_t> present = ParticipantManager::Instance().ListPresentParticipants();
+    return std::find(present.begin(), present.end(), uid) != present.end();
+  }
+
+  std::unique_ptr<RecordingLoop> loop_;
+  std::vector<LoopedPacket> packets_;  // of one key frame
+};
+
+TEST_F(HousekeepingTest, SilentUsersGoAndPausedOnesAreReported) {
+  ASSERT_FALSE(packets_.empty());
+  const struct {
+    const char* name;
+    int64_t video_ms;    // ago
+    int64_t message_ms;  // ago; -1: none came
+    bool present;
+    int32_t idle_ms;
+  } cases[] = {
+      {"just heard", 0, -1, true, 0},
+      {"silent for 4 s", 4000, -1, true, 0},
+      {"silent for longer", 4001, -1, false, 0},
+      {"messages, video within 4 s", 4000, 100, true, 0},
+      {"messages, no video", 4001, 100, true, 4001},
+      {"messages stopped, too", 9000, 4001, false, 0},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.name);
+    const uint32_t uid = 7 + static_cast<uint32_t>(&test - cases);
+    ReceiveVideo(uid);
+    const int64_t begin_ms = now_ms;
+    if (test.message_ms >= 0) {
+      now_ms = begin_ms + test.video_ms - test.message_ms;
+      ReceiveReport(uid);
+    }
+    now_ms = begin_ms + test.video_ms;
+    loop_->engine->checkRemoteUsers();
+    EXPECT_EQ(IsPresent(uid), test.present);
+    EXPECT_EQ(loop_->TakeIdleMs(uid), test.idle_ms);
+    loop_->engine->stopRemoteVideo(uid);
+    EXPECT_FALSE(IsPresent(uid));
+  }
+}
+
+// Each pause is reported again and again, and its end with a first picture.
+TEST_F(HousekeepingTest, AResumedVideoBeginsWithAFirstPicture) {
+  const auto wait_for_first = [&](int count) {
+    for (int i = 0; i < 500 && loop_->FirstPictures(7) < count; ++i) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+      now_ms += 10;  // frames may wait a moment for missing ones
+    }
+    return loop_->FirstPictures(7);
+  };
+  ReceiveVideo(7);
+  EXPECT_EQ(wait_for_first(1), 1);
+  for (const int32_t idle_ms : {5000, 7000, 9000}) {
+    now_ms = 1'000'000 + idle_ms;
+    ReceiveReport(7);
+    loop_->engine->checkRemoteUsers();
+    EXPECT_EQ(loop_->TakeIdleMs(7), idle_ms);
+  }
+  packets_ = loop_->Record(64, 48, 50);
+  ReceiveVideo(7);
+  EXPECT_EQ(wait_for_first(2), 2);
+}
+
+// Only with two streams on their way does the encoder turn from a user who does not report, sooner
+// from one who asked for the low stream.
+TEST_F(HousekeepingTest, EncoderTurnsFromUsersWhoDoNotReport) {
+  const auto dropped = [](uint32_t uid) {
+    return ParticipantManager::Instance().GetParticipant(uid)->back_channel_dropped;
+  };
+  ReceiveVideo(6);
+  now_ms += 8001;
+  ReceiveVideo(6);
+  loop_->engine->checkRemoteUsers();
+  EXPECT_FALSE(dropped(6)) << "one stream";
+
+  loop_->engine->setRemoteLowStreamRequest(5, 1);
+  const struct {
+    int32_t low_stream_request;
+    int64_t silence_ms;
+    bool dropped;
+  } cases[] = {{1, 4000, false}, {1, 4001, true}, {0, 8000, false}, {0, 8001, true}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(testing::Message() << test.low_stream_request << " " << test.silence_ms);
+    const uint32_t uid = 7 + static_cast<uint32_t>(&test - cases);
+    loop_->engine->setRemoteLowStreamRequest(uid, test.low_stream_request);
+    ReceiveReport(uid);
+    now_ms += test.silence_ms;
+    ReceiveVideo(uid);
+    loop_->engine->checkRemoteUsers();
+    EXPECT_EQ(dropped(uid), test.dropped);
+    ReceiveReport(uid);
+    loop_->engine->checkRemoteUsers();
+    EXPECT_FALSE(dropped(uid));
+  }
+}
+
+// Views that are cleared in mid-call take the decoders along; the video goes on all the same.
+TEST_F(HousekeepingTest, ClearedViewsLeaveNobodyBehind) {
+  ReceiveVideo(7);
+  ReceiveVideo(8);
+  ParticipantManager::Instance().ClearUserViews();
+  ReceiveVideo(8);
+  loop_->engine->checkRemoteUsers();
+  EXPECT_FALSE(IsPresent(7));
+  EXPECT_TRUE(IsPresent(8));
+  EXPECT_EQ(loop_->engine->requestRemoteKeyFrame(7), -2);
+  EXPECT_EQ(loop_->engine->requestRemoteKeyFrame(8), 0);
+}
+
+}  // namespace
+}  // namespace OrvanRTC
