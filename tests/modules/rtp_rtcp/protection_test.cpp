@@ -4,8 +4,7 @@
 #include <bit>
 
 #include "modules/rtp_rtcp/protection/producer_fec.h"
-#include "modules/rtp_rtcp/rtp_rtcp.h"
-#include "tests/modules/rtp_rtcp/noting_transport.h"
+#include "tests/modules/rtp_rtcp/protected_stream.h"
 #include "tests/modules/rtp_rtcp/receive_side.h"
 
 namespace OrvanRTC {
@@ -275,50 +274,28 @@ TEST(FecReceiver, TakesRedApart) {
   }
 }
 
-// The whole way: frames of ten packets, any two of which get lost.
+// The whole way: of every frame another two packets get lost.
 TEST(Protection, AnyTwoLossesOfAFrameAreRepaired) {
-  NotingTransport transport;
-  RtpRtcpConfig configuration;
-  configuration.outgoing_transport = &transport;
-  const auto module = RtpRtcp::CreateRtpRtcp(std::move(configuration));
-  VideoCodec codec;
-  codec.payload_type = 100;
-  snprintf(codec.payload_name, sizeof(codec.payload_name), "VP8");
-  module->RegisterSendPayload(codec);
-  module->SetGenericFECStatus(true, 116, 117);
-  const FecProtectionParams half{128, false, 1, kFecMaskRandom};
-  EXPECT_EQ(module->SetFecParameters(&half, &half), 0);
-
+  ProtectedStream stream;
   std::vector<Bytes> payloads;
   ReceiveSide receive_side([&](std::span<const uint8_t> payload, const ReceivedRtpHeader&) {
     payloads.emplace_back(payload.begin(), payload.end());
     return 0;
   });
-  std::mt19937 random(1);
-  uint32_t timestamp = 0;
-  for (size_t first = 0; first < 10; ++first) {
-    for (size_t second = first + 1; second < 10; ++second) {
-      Bytes frame(12500 + 7 * first);
-      for (uint8_t& byte : frame) byte = static_cast<uint8_t>(random());
-      transport.packets.clear();
-      ASSERT_EQ(module->SendOutgoingData(kVideoFrameDelta, 100, timestamp += 3000, 0, frame,
-                                         nullptr, nullptr, 1, 0),
-                0);
-      ASSERT_EQ(transport.packets.size(), 15u);
+  for (size_t first = 0; first < ProtectedStream::kMediaPackets; ++first) {
+    for (size_t second = first + 1; second < ProtectedStream::kMediaPackets; ++second) {
+      const auto& packets = stream.SendFrame();
+      ASSERT_EQ(packets.size(), 15u);
       payloads.clear();
-      for (size_t i = 0; i < transport.packets.size(); ++i) {
-        EXPECT_EQ(transport.packets[i].PayloadType(), 116);
-        if (i != first && i != second) receive_side.Receive(transport.packets[i].data);
+      size_t media = 0;
+      for (const SentPacket& packet : packets) {
+        EXPECT_EQ(packet.PayloadType(), 116);
+        const bool lost = packet.data[12] == 100 && (media == first || media == second);
+        media += packet.data[12] == 100;
+        EXPECT_TRUE(lost || receive_side.Receive(packet.data));
       }
-      // Repaired payloads come last: every piece of the frame has to be there once.
-      std::vector<bool> covered(frame.size());
-      for (const Bytes& payload : payloads) {
-        const auto at = std::search(frame.begin(), frame.end(), payload.begin(), payload.end());
-        ASSERT_NE(at, frame.end());
-        std::fill_n(covered.begin() + (at - frame.begin()), payload.size(), true);
-      }
-      EXPECT_EQ(std::count(covered.begin(), covered.end(), false), 0) << first << " " << second;
-      EXPECT_EQ(payloads.size(), 10u);
+      EXPECT_TRUE(IsWhole(stream.Frame(), payloads)) << first << " " << second;
+      EXPECT_EQ(payloads.size(), ProtectedStream::kMediaPackets);
     }
   }
 }
