@@ -3,6 +3,8 @@
 #ifndef CHAT_ENGINE_AUDIO_FACADE_H_
 #define CHAT_ENGINE_AUDIO_FACADE_H_
 
+#include <chat_engine/audio_events.h>
+
 #include <cstddef>
 #include <cstdint>
 
@@ -61,6 +63,7 @@ class HostStatsObserver {
   ~HostStatsObserver() = default;
 };
 
+// The codes are listed in audio_events.h.
 class HostEventHandler {
  public:
   virtual void OnDeviceEvent(int32_t /*code*/) {}
@@ -117,7 +120,7 @@ class AudioFacade {
   virtual int32_t setStatsObserver(HostStatsObserver* observer) = 0;
   virtual int32_t clearStatsObserver() = 0;
   virtual int32_t setEventHandler(HostEventHandler* handler) = 0;
-  virtual int32_t clearEventHandler() = 0;
+  virtual int32_t clearEventHandler() = 0;  // the video side keeps calling InitAudio's context
   virtual int32_t startCall() = 0;
   virtual int32_t stopCall() = 0;
   virtual bool isInCall() = 0;

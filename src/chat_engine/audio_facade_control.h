@@ -15,6 +15,7 @@ class AudioFacadeControl : public AudioFacade {
   virtual int32_t setStereoRecording(bool enable) = 0;  // from the next init or call on
   virtual int32_t setStereoPlayout(bool enable) = 0;
   virtual int32_t setVideoEnabled() = 0;
+  // Keeps the audio engine alive until the caller releases it; null without one.
   virtual ChEVideoSync* getVideoSync() = 0;
   virtual int32_t setBssStatus(bool enable) = 0;
   virtual int32_t setBweStatus(bool enable) = 0;

@@ -3,13 +3,13 @@
 #include <algorithm>
 
 #include "common/numbers.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
 
 void ReportFailedAssertion(const char* condition) {
-  Trace::Add(kTraceError, kModulePlatform, -1, "Assertion failed: %s", condition);
+  Tracer(kModulePlatform).Error("Assertion failed: %s", condition);
 }
 
 // Samples in the frame; never more than the array holds.

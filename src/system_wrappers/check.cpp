@@ -3,13 +3,13 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
 void FatalErrorMessage(const char* file, int line, const char* condition) {
-  Trace::Add(kTraceError, kModulePlatform, -1, "# Fatal error in %s, line %d, Check failed: %s",
-             file, line, condition);
+  Tracer(kModulePlatform)
+      .Error("# Fatal error in %s, line %d, Check failed: %s", file, line, condition);
   std::fflush(stdout);
   std::fflush(stderr);
   std::fprintf(stderr, "\n\n#\n# Fatal error in %s, line %d\n# Check failed: %s\n# \n#\n", file,

@@ -2,7 +2,7 @@
 
 #include <unistd.h>
 
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
@@ -26,7 +26,7 @@ uint32_t CpuInfo::NumberOfCores() {
   static const uint32_t cores = [] {
     const int64_t online = sysconf(_SC_NPROCESSORS_ONLN);
     const uint32_t count = online > 0 ? static_cast<uint32_t>(online) : 1;
-    Trace::Add(kTraceInfo, kModulePlatform, -1, "Available number of cores:%u", count);
+    Tracer(kModulePlatform).Info("Available number of cores:%u", count);
     return count;
   }();
   return cores;

@@ -1,6 +1,6 @@
 #include "system_wrappers/list_wrapper.h"
 
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
@@ -8,7 +8,7 @@ ListWrapper::ListWrapper() : lock_(CriticalSectionWrapper::Create()) {}
 
 ListWrapper::~ListWrapper() {
   if (!Empty()) {
-    Trace::Add(kTraceMemory, kModulePlatform, -1, "Potential memory leak in ListWrapper");
+    Tracer(kModulePlatform).Memory("Potential memory leak in ListWrapper");
   }
   while (first_) Erase(first_);
 }

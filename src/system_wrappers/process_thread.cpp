@@ -7,7 +7,7 @@
 #include "system_wrappers/event_wrapper.h"
 #include "system_wrappers/list_wrapper.h"
 #include "system_wrappers/thread_wrapper.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
@@ -64,13 +64,11 @@ bool Process(void* object) {
 class ProcessThreadImpl final : public ProcessThread {
  public:
   explicit ProcessThreadImpl(const char* name) : name_(name) {
-    Trace::Add(kTraceMemory, kModulePlatform, -1, "%s created",
-               "OrvanRTC::ProcessThreadImpl::ProcessThreadImpl");
+    Tracer(kModulePlatform).Memory("OrvanRTC::ProcessThreadImpl::ProcessThreadImpl created");
   }
 
   ~ProcessThreadImpl() override {
-    Trace::Add(kTraceMemory, kModulePlatform, -1, "%s deleted",
-               "OrvanRTC::ProcessThreadImpl::~ProcessThreadImpl");
+    Tracer(kModulePlatform).Memory("OrvanRTC::ProcessThreadImpl::~ProcessThreadImpl deleted");
   }
 
   int32_t Start() override {

@@ -14,7 +14,7 @@
 #include <string>
 #include <string_view>
 
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
@@ -80,9 +80,9 @@ void* RunThread(void* argument) {
     state->changed.notify_all();
   }
   if (body->name.empty()) {
-    Trace::Add(kTraceInfo, kModulePlatform, id, "Thread without name started");
+    Tracer(kModulePlatform, id).Info("Thread without name started");
   } else {
-    Trace::Add(kTraceInfo, kModulePlatform, id, "Thread with name:%s started ", body->name.c_str());
+    Tracer(kModulePlatform, id).Info("Thread with name:%s started ", body->name.c_str());
     SetSystemName(body->name);
   }
 
@@ -91,9 +91,9 @@ void* RunThread(void* argument) {
   } while (state->alive);
 
   if (body->name.empty()) {
-    Trace::Add(kTraceInfo, kModulePlatform, id, "Thread without name stopped");
+    Tracer(kModulePlatform, id).Info("Thread without name stopped");
   } else {
-    Trace::Add(kTraceInfo, kModulePlatform, id, "Thread with name:%s stopped", body->name.c_str());
+    Tracer(kModulePlatform, id).Info("Thread with name:%s stopped", body->name.c_str());
   }
   body.reset();  // may destroy the object, and with it the wrapper of this thread
   std::lock_guard guard(state->lock);
@@ -167,8 +167,7 @@ class ThreadPosix final : public ThreadWrapper {
     if (own_thread ||
         !state_->changed.wait_for(guard, kStopTimeout, [this] { return state_->dead; })) {
       guard.unlock();
-      Trace::Add(kTraceWarning, kModulePlatform, -1, "Thread %s has not stopped: it runs on",
-                 name_.c_str());
+      Tracer(kModulePlatform).Warning("Thread %s has not stopped: it runs on", name_.c_str());
       return false;
     }
     if (has_handle_) pthread_join(handle_, nullptr);  // unless another Stop was faster

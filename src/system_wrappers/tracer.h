@@ -12,9 +12,14 @@ class Tracer {
  public:
   constexpr explicit Tracer(TraceModule module, int32_t id = -1) : module_(module), id_(id) {}
 
+  constexpr int32_t id() const { return id_; }
+
+  void Add(TraceLevel level, const char* format, ...) const __attribute__((format(printf, 3, 4)));
+
   void Info(const char* format, ...) const __attribute__((format(printf, 2, 3)));
   void Warning(const char* format, ...) const __attribute__((format(printf, 2, 3)));
   void Error(const char* format, ...) const __attribute__((format(printf, 2, 3)));
+  void Fatal(const char* format, ...) const __attribute__((format(printf, 2, 3)));
   void ApiCall(const char* format, ...) const __attribute__((format(printf, 2, 3)));
   void ModuleCall(const char* format, ...) const __attribute__((format(printf, 2, 3)));
   void Memory(const char* format, ...) const __attribute__((format(printf, 2, 3)));

@@ -50,9 +50,9 @@ int32_t AudioEngineImpl::Release() {
   const int32_t new_ref = --references_;
   ENGINE_CHECK(new_ref >= 0);
   if (new_ref > 0) return new_ref;
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, -1,
-             "AudioEngineImpl self deleting (audioEngine=0x%llx)",
-             static_cast<unsigned long long>(reinterpret_cast<uintptr_t>(this)));
+  Tracer(kModuleAudioEngine)
+      .ApiCall("AudioEngineImpl self deleting (audioEngine=0x%llx)",
+               static_cast<unsigned long long>(reinterpret_cast<uintptr_t>(this)));
   delete this;
   return 0;
 }
@@ -72,10 +72,11 @@ bool AudioEngine::Delete(AudioEngine*& engine) {
   const int32_t left = static_cast<AudioEngineImpl*>(engine)->Release();
   engine = nullptr;
   if (left > 0) {
-    Trace::Add(kTraceWarning, kModuleAudioEngine, -1,
-               "AudioEngine::Delete did not release the very last reference.  %d references "
-               "remain.",
-               left);
+    Tracer(kModuleAudioEngine)
+        .Warning(
+            "AudioEngine::Delete did not release the very last reference.  %d references "
+            "remain.",
+            left);
   }
   return true;
 }

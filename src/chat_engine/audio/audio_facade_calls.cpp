@@ -6,17 +6,14 @@
 #include "chat_engine/audio/statistics_block.h"
 #include "chat_engine/engine_parts.h"
 #include "engine_profile/engine_profile.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
 
+constexpr Tracer kTrace(kModuleChatEngine);
 constexpr int32_t kReceiveOnlyMode = 6;
 constexpr int32_t kMostVolumes = 10;
-
-void Log(TraceLevel level, const char* text) {
-  Trace::Add(level, kModuleChatEngine, -1, "%s", text);
-}
 
 template <typename Interface>
 void Drop(Interface*& pointer) {
@@ -90,6 +87,11 @@ int32_t AudioFacadeImpl::terminate() {
   return 0;
 }
 
+ChEVideoSync* AudioFacadeImpl::getVideoSync() {
+  std::lock_guard<std::recursive_mutex> guard(call_lock_);
+  return engine_ ? ChEVideoSync::GetInterface(engine_) : nullptr;
+}
+
 int32_t AudioFacadeImpl::setTransport(HostAudioTransport* transport) {
   transport_.Set(transport);
   return 0;
@@ -152,8 +154,8 @@ void AudioFacadeImpl::ReadRoute() {
     speaker_on_ = route == 3;
   }
   setAudioRouting(route_);
-  Log(kTraceInfo,
-      ProfileBool("hwAPM", false) ? "HardwareSolution: true" : "HardwareSolution: false");
+  kTrace.Info("%s",
+              ProfileBool("hwAPM", false) ? "HardwareSolution: true" : "HardwareSolution: false");
 }
 
 int32_t AudioFacadeImpl::stopCall() {
@@ -238,8 +240,7 @@ int32_t AudioFacadeImpl::stopPlayoutIntro() { return stopPlaybackDeviceTest(); }
 int32_t AudioFacadeImpl::startRecordIntro(const char* file, int32_t rate, int32_t duration) {
   std::lock_guard<std::recursive_mutex> guard(call_lock_);
   if (!BeginTest(Test::kIntroRecording)) {
-    Trace::Add(kTraceError, kModuleChatEngine, -1, "AudioEngine startRecordIntro  failed, ret = %d",
-               -1);
+    kTrace.Error("AudioEngine startRecordIntro  failed, ret = %d", -1);
     return -1;
   }
   if (base_->StartTestRecording(file, rate, duration) != 0) return -1;
@@ -319,7 +320,7 @@ void AudioFacadeImpl::OnDeviceChange(const char* device_id, int32_t kind, int32_
 
 void AudioFacadeImpl::OnCallInterrupted(bool interrupted) {
   interrupted_ = interrupted;
-  Log(kTraceInfo, interrupted ? "call is interrupted" : "call is uninterrupted");
+  kTrace.Info("%s", interrupted ? "call is interrupted" : "call is uninterrupted");
 }
 
 void AudioFacadeImpl::OnEvent(int32_t category, int32_t code) {

@@ -1,11 +1,12 @@
 // Requests that the facade passes on to one interface of the audio engine.
 #include "chat_engine/audio/audio_facade_impl.h"
 #include "engine_profile/engine_profile.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
 
+constexpr Tracer kTrace(kModuleChatEngine);
 constexpr int32_t kBothChannels = 2;
 
 void MergeDeviceIndex(const char* key, int32_t index) {
@@ -34,10 +35,9 @@ int32_t AudioFacadeImpl::setMicrophoneBoost(int32_t level) {
 }
 
 int32_t AudioFacadeImpl::setMicSensitivity(int32_t value) {
-  Trace::Add(kTraceApiCall, kModuleChatEngine, -1, "setMicSensitivity, Gain = %d dB", 2 * value);
+  kTrace.ApiCall("setMicSensitivity, Gain = %d dB", 2 * value);
   if (value < 0 || value > 10) {
-    Trace::Add(kTraceWarning, kModuleChatEngine, -1,
-               "setMicSensitivity failed, legal values are between [0, 10]");
+    kTrace.Warning("setMicSensitivity failed, legal values are between [0, 10]");
     return -1;
   }
   AgcConfig config;
@@ -52,14 +52,13 @@ int32_t AudioFacadeImpl::setMuteStatus(bool mute) {
   muted_ = mute;
   if (processing_) processing_->EnableNearEndExceptionDetection(!mute);
   if (base_) base_->SuppressCaptureLevelReport(mute);
-  Trace::Add(kTraceInfo, kModuleChatEngine, -1, "setMuteStatus, muted: %s", mute ? "On" : "Off");
+  kTrace.Info("setMuteStatus, muted: %s", mute ? "On" : "Off");
   return 0;
 }
 
 int32_t AudioFacadeImpl::setMuteOutput(bool mute) {
   if (base_) base_->SetMuteOutput(mute);
-  Trace::Add(kTraceInfo, kModuleChatEngine, -1, "setMuteOutput, muted: %s",
-             mute ? "true" : "false");
+  kTrace.Info("setMuteOutput, muted: %s", mute ? "true" : "false");
   return 0;
 }
 
@@ -120,8 +119,7 @@ int32_t AudioFacadeImpl::StartRecording(int32_t (ChEAudioProcessing::*start)(con
   const int32_t result =
       processing_ && !ProfileUsesExternalAudioDevice() ? (processing_->*start)(file) : -1;
   if (result != 0) {
-    Trace::Add(kTraceError, kModuleChatEngine, -1, "AudioEngine %s failed, ret = %d", operation,
-               result);
+    kTrace.Error("AudioEngine %s failed, ret = %d", operation, result);
   }
   return result;
 }
@@ -158,36 +156,31 @@ int32_t AudioFacadeImpl::setRecapInterval(int32_t interval_ms) {
 
 int32_t AudioFacadeImpl::setJitterBufferMaximumPlayoutDelay(int32_t delay_ms) {
   if (!base_) return 0;
-  Trace::Add(kTraceInfo, kModuleChatEngine, -1, "setJitterBufferMaximumPlayoutDelay delay(%d)",
-             delay_ms);
+  kTrace.Info("setJitterBufferMaximumPlayoutDelay delay(%d)", delay_ms);
   return base_->SetJitterBufferMaximumPlayoutDelay(0, delay_ms);
 }
 
 int32_t AudioFacadeImpl::setJitterBufferMinimumPlayoutDelay(int32_t delay_ms) {
   if (!base_) return 0;
-  Trace::Add(kTraceInfo, kModuleChatEngine, -1, "setJitterBufferMinimumPlayoutDelay delay(%d)",
-             delay_ms);
+  kTrace.Info("setJitterBufferMinimumPlayoutDelay delay(%d)", delay_ms);
   return base_->SetJitterBufferMinimumPlayoutDelay(0, delay_ms);
 }
 
 int32_t AudioFacadeImpl::setJitterBufferMaxPlayoutDelayWithUid(uint32_t uid, int32_t delay_ms) {
   if (!base_) return 0;
-  Trace::Add(kTraceInfo, kModuleChatEngine, -1,
-             "setJitterBufferMaxPlayoutDelayWithUid delay(%d) uid %u", delay_ms, uid);
+  kTrace.Info("setJitterBufferMaxPlayoutDelayWithUid delay(%d) uid %u", delay_ms, uid);
   return base_->SetJitterBufferMaximumPlayoutDelay(uid, delay_ms);
 }
 
 int32_t AudioFacadeImpl::setJitterBufferMinPlayoutDelayWithUid(uint32_t uid, int32_t delay_ms) {
   if (!base_) return 0;
-  Trace::Add(kTraceInfo, kModuleChatEngine, -1,
-             "setJitterBufferMinPlayoutDelayWithUid delay(%d) uid %u", delay_ms, uid);
+  kTrace.Info("setJitterBufferMinPlayoutDelayWithUid delay(%d) uid %u", delay_ms, uid);
   return base_->SetJitterBufferMinimumPlayoutDelay(uid, delay_ms);
 }
 
 int32_t AudioFacadeImpl::setExternalJitterInfo(uint32_t uid, int32_t jitter, bool video_received) {
   if (ProfileBool("receiveMode", false)) {
-    Trace::Add(kTraceDebug, kModuleChatEngine, -1,
-               "setExternalJitterInfo ignored in video broadcast mode");
+    kTrace.Debug("setExternalJitterInfo ignored in video broadcast mode");
     return 0;
   }
   return base_ ? base_->SetExternalJitterInfo(uid, jitter, video_received) : 0;
@@ -243,8 +236,9 @@ int32_t AudioFacadeImpl::setRecordingDeviceByIndex(int32_t index) {
   MergeDeviceIndex("recordingDevice", index);
   const int32_t result = hardware_->SetRecordingDevice(index, kBothChannels, stereo_recording_);
   char id[kAudioDeviceNameSize] = {};
-  if (result == 0 && hardware_->GetCurrentRecordingDevice(id) == 0)
+  if (result == 0 && hardware_->GetCurrentRecordingDevice(id) == 0) {
     base_->SetTestRecordingDevice(id);
+  }
   return result;
 }
 

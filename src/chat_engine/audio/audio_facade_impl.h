@@ -78,7 +78,7 @@ class AudioFacadeImpl final : public AudioFacadeControl,
   int32_t setStereoRecording(bool enable) override;
   int32_t setStereoPlayout(bool enable) override;
   int32_t setVideoEnabled() override;
-  ChEVideoSync* getVideoSync() override { return video_sync_; }
+  ChEVideoSync* getVideoSync() override;
 
   int32_t startFileAsRecording(const char* file, int32_t loop_count) override;
   int32_t startFileAsPlayout(const char* file, int32_t cycles, bool local, bool replace) override;

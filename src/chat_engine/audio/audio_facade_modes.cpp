@@ -10,11 +10,12 @@
 #include "chat_engine/audio/audio_facade_impl.h"
 #include "chat_engine/audio/statistics_block.h"
 #include "engine_profile/engine_profile.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
 
+constexpr Tracer kTrace(kModuleChatEngine);
 constexpr int32_t kNoEchoControl = 5;
 constexpr int32_t kDesktopEchoControl = 3;
 constexpr int32_t kMobileEchoControl = 4;
@@ -62,8 +63,7 @@ void SelectGameMode(int32_t magic_id) {
   const bool music =
       std::binary_search(std::begin(kMusicStreamModels), std::end(kMusicStreamModels), magic_id);
   MergeSetting("streamMusic", music ? "true" : "false");
-  Trace::Add(kTraceInfo, kModuleChatEngine, -1, "profile to use %s in game mode",
-             music ? "stream_music" : "stream_voice_call");
+  kTrace.Info("profile to use %s in game mode", music ? "stream_music" : "stream_voice_call");
 }
 
 int32_t DelayOffsetMs(int32_t magic_id) {
@@ -104,8 +104,7 @@ int32_t AudioFacadeImpl::selectApplicationMode() {
     default:
       break;
   }
-  Trace::Add(kTraceInfo, kModuleChatEngine, -1, "Set Application Mode in RTC Engine to No. %d",
-             ProfileInt("appMode", 0));
+  kTrace.Info("Set Application Mode in RTC Engine to No. %d", ProfileInt("appMode", 0));
   return 0;
 }
 
@@ -117,9 +116,8 @@ int32_t AudioFacadeImpl::setApplicationSpecificMode(int32_t type) {
     MergeSetting("receiveMode", "true");
     MergeSetting("soloMode", "false");
   }
-  Trace::Add(kTraceInfo, kModuleChatEngine, -1,
-             "Set Application Specific Mode to No. %d, rcv mode %d, solo mode %d", type,
-             ProfileBool("receiveMode", false), ProfileBool("soloMode", false));
+  kTrace.Info("Set Application Specific Mode to No. %d, rcv mode %d, solo mode %d", type,
+              ProfileBool("receiveMode", false), ProfileBool("soloMode", false));
   return 0;
 }
 
@@ -166,10 +164,10 @@ int32_t AudioFacadeImpl::setCodec(int32_t index) {
   }
   codec_index_ = index;
   if (const int32_t result = codec_->GetCodec(index, &codec); result != 0) {
-    Trace::Add(kTraceError, kModuleChatEngine, -1, "SetCodec error : index %d not found", index);
+    kTrace.Error("SetCodec error : index %d not found", index);
     return result;
   }
-  Trace::Add(kTraceInfo, kModuleChatEngine, -1, "SetCodec by type : No. %d", codec.pltype);
+  kTrace.Info("SetCodec by type : No. %d", codec.pltype);
   codec_->SetSendCodec(codec);
   return 0;
 }
@@ -180,8 +178,7 @@ int32_t AudioFacadeImpl::setCodecByName(const char* name) {
   const int32_t index = FindCodec(name, &codec);
   if (index < 0) return -1;
   const int32_t result = setCodec(index);
-  Trace::Add(kTraceDebugInfo, kModuleChatEngine, -1, "set codec to '%s' %s", name,
-             result != 0 ? "failed" : "succeeded");
+  kTrace.DebugInfo("set codec to '%s' %s", name, result != 0 ? "failed" : "succeeded");
   return result;
 }
 
@@ -189,13 +186,13 @@ int32_t AudioFacadeImpl::setDTXMode(int32_t mode) {
   const int32_t app_mode = ProfileInt("appMode", 0);
   if (app_mode == 3) mode = 2;
   if (app_mode == 1 || app_mode == 4 || app_mode == 5) mode = 0;
-  Trace::Add(kTraceDebugInfo, kModuleChatEngine, -1, "Codec DTX mode is set to: %d", mode);
+  kTrace.DebugInfo("Codec DTX mode is set to: %d", mode);
   if (!codec_) return -1;
   if (mode > 2 || mode < 0) {
-    Trace::Add(kTraceError, kModuleChatEngine, -1, "Setting invalid dtx mode: %d", mode);
+    kTrace.Error("Setting invalid dtx mode: %d", mode);
     return -1;
   }
-  Trace::Add(kTraceInfo, kModuleChatEngine, -1, "Setting dtx mode to %d", mode);
+  kTrace.Info("Setting dtx mode to %d", mode);
   const int32_t result = codec_->SetVADStatus(mode != 0, 2, mode == 0) + base_->SetDtxMode(mode) +
                          codec_->SetDtxMode(mode);
   if (result == 0) dtx_mode_ = mode;
@@ -214,14 +211,13 @@ int32_t AudioFacadeImpl::setFrameNumAndInterleave(int32_t frames, int32_t interl
   }
   frames_per_packet_ = frames;
   frame_interleave_ = interleave;
-  Trace::Add(kTraceDebugInfo, kModuleChatEngine, -1, "Codec FrameNum : %d, FrameInterleave : %d",
-             frames, interleave);
+  kTrace.DebugInfo("Codec FrameNum : %d, FrameInterleave : %d", frames, interleave);
   return base_ ? base_->SetFrameNumberAndInterleave(frames, interleave) : -1;
 }
 
 int32_t AudioFacadeImpl::setREDStatus(bool enable) {
   red_on_ = enable;
-  Trace::Add(kTraceDebugInfo, kModuleChatEngine, -1, "Codec RED status is set to: %d", enable);
+  kTrace.DebugInfo("Codec RED status is set to: %d", enable);
   return codec_ ? codec_->SetREDStatus(enable) : -1;
 }
 
@@ -237,9 +233,9 @@ void AudioFacadeImpl::ReadProcessingSwitches() {
   if (ProfileBool("agcOn", true)) agc_on_ = true;
   if (ProfileBool("bssOn", false)) bss_on_ = true;
   agc_gain_db_ = ProfileInt("agcGain", 9);
-  Trace::Add(kTraceDebugInfo, kModuleChatEngine, -1, "Init module: codec %s, NS %s, AEC %s, AGC %s",
-             ProfileString("codec", "DRIM").c_str(), OnOff(ns_on_), EchoModeName(ec_mode_),
-             OnOff(agc_on_));
+  kTrace.DebugInfo("Init module: codec %s, NS %s, AEC %s, AGC %s",
+                   ProfileString("codec", "DRIM").c_str(), OnOff(ns_on_), EchoModeName(ec_mode_),
+                   OnOff(agc_on_));
 }
 
 int32_t AudioFacadeImpl::setEcMode(int32_t mode) {
@@ -254,8 +250,7 @@ int32_t AudioFacadeImpl::setEcMode(int32_t mode) {
 int32_t AudioFacadeImpl::setAGC(bool enable) {
   agc_on_ = enable;
   MergeSetting("agcOn", enable ? "true" : "false");
-  Trace::Add(kTraceDebugInfo, kModuleChatEngine, -1, "setAGC, AGC %s, Gain = %d dB",
-             enable ? "On" : "Off", agc_gain_db_.load());
+  kTrace.DebugInfo("setAGC, AGC %s, Gain = %d dB", enable ? "On" : "Off", agc_gain_db_.load());
   if (!in_call_) return -1;
   processing_->SetAgcStatus(enable, 1);
   return 0;
@@ -285,8 +280,7 @@ int32_t AudioFacadeImpl::setAudioRouting(int32_t route) {
   base_->EnableStereoPlayout(stereo_playout_ && (effective == 0 || effective == 2));
   base_->SetAudioRouting(route);
   if (!in_call_) {
-    Trace::Add(kTraceWarning, kModuleChatEngine, -1,
-               "failed to set audio route to %s due to not in call now", RouteName(route));
+    kTrace.Warning("failed to set audio route to %s due to not in call now", RouteName(route));
     return -1;
   }
 
@@ -306,17 +300,15 @@ int32_t AudioFacadeImpl::setAudioRouting(int32_t route) {
   processing_->EnableNearEndExceptionDetection(!muted_);
 
   const int32_t offset = DelayOffsetMs(magic_id);
-  Trace::Add(kTraceInfo, kModuleChatEngine, -1,
-             "Config module:  Route %d, NS %s, AEC %s, AGC %s, BF %s", effective, OnOff(ns_on_),
-             EchoModeName(ec_mode_), OnOff(agc_on_), OnOff(separation));
+  kTrace.Info("Config module:  Route %d, NS %s, AEC %s, AGC %s, BF %s", effective, OnOff(ns_on_),
+              EchoModeName(ec_mode_), OnOff(agc_on_), OnOff(separation));
   if (agc_on_) {
-    Trace::Add(kTraceDebugInfo, kModuleChatEngine, -1,
-               "Config para: gmode to %d, nmode to %d,TLV to %d, CMG to %d,  delay to  %d", 1, 5, 0,
-               12, offset);
+    kTrace.DebugInfo("Config para: gmode to %d, nmode to %d,TLV to %d, CMG to %d,  delay to  %d", 1,
+                     5, 0, 12, offset);
   }
-  Trace::Add(kTraceDebugInfo, kModuleChatEngine, -1, "Config para: MID to %d, ADO to %d, PBL to %d",
-             magic_id, offset, ProfileInt("playoutBufferLength", 0));
-  Trace::Add(kTraceInfo, kModuleChatEngine, -1, "MID = %d, Routing = %d", magic_id, effective);
+  kTrace.DebugInfo("Config para: MID to %d, ADO to %d, PBL to %d", magic_id, offset,
+                   ProfileInt("playoutBufferLength", 0));
+  kTrace.Info("MID = %d, Routing = %d", magic_id, effective);
   return 0;
 }
 

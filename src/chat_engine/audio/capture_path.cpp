@@ -15,9 +15,6 @@ namespace {
 
 constexpr uint32_t kMaxSamplesPerChannel = 960;  // 10 ms at 96 kHz
 constexpr int32_t kHowling = 1024;               // state of the detector while it damps
-constexpr int32_t kHowlingEvent = 1051;
-constexpr int32_t kCallsTooOftenEvent = 1021;
-constexpr int32_t kFullLevelEvent = 1019;
 constexpr int32_t kFullLevel = 127;
 constexpr int32_t kCallsPerCheck = 600;
 constexpr int32_t kCheckIntervalMs = 4000;
@@ -59,7 +56,7 @@ uint32_t CapturePath::OnRecordedBlock(const int16_t* samples, uint32_t samples_p
 // The external device is a clock only: what is sent is what the host's observer writes.
 void CapturePath::DescribeExternalBlock(uint32_t samples_per_channel, uint8_t channels,
                                         uint32_t rate) {
-  frame_.id_ = shared_.instance_id();
+  frame_.id_ = shared_.report().id();
   frame_.timestamp_ = 0xFFFFFFFF;
   frame_.samples_per_channel_ =
       static_cast<int32_t>(samples_per_channel / std::max<uint8_t>(channels, 1));
@@ -125,19 +122,17 @@ bool CapturePath::GenerateAudioFrame(const int16_t* samples, uint32_t samples_pe
     channels = 1;
   }
   if (resampler_.InitializeIfNeeded(static_cast<int>(rate), codec.plfreq, channels) != 0) {
-    Trace::Add(kTraceError, kModuleAudioEngine, shared_.instance_id(),
-               "TransmitMixer::GenerateAudioFrame() unable to resample form %d to %d",
-               static_cast<int>(rate), codec.plfreq);
+    shared_.report().Error("TransmitMixer::GenerateAudioFrame() unable to resample form %d to %d",
+                           static_cast<int>(rate), codec.plfreq);
     return false;
   }
   const int length = resampler_.Resample(samples, static_cast<int>(samples_per_channel) * channels,
                                          frame_.data_, kMaxDataSizeSamples);
   if (length < 0) {
-    Trace::Add(kTraceError, kModuleAudioEngine, shared_.instance_id(),
-               "TransmitMixer::GenerateAudioFrame() resampling failed");
+    shared_.report().Error("TransmitMixer::GenerateAudioFrame() resampling failed");
     return false;
   }
-  frame_.id_ = shared_.instance_id();
+  frame_.id_ = shared_.report().id();
   frame_.timestamp_ = 0xFFFFFFFF;
   frame_.samples_per_channel_ = length / channels;
   frame_.num_channels_ = channels;
@@ -170,8 +165,7 @@ void CapturePath::ReportLevel() {
   shared_.jitter_statistics().Tell([this](JitterStatisticsCallback& callback) {
     const UserVolume local{0, smoothed_level_};
     callback.OnVolumes(&local, 1, smoothed_level_);
-    Trace::Add(kTraceDebugInfo, kModuleAudioEngine, shared_.instance_id(),
-               "Reporting near end speaker volume : %d", smoothed_level_);
+    shared_.report().DebugInfo("Reporting near end speaker volume : %d", smoothed_level_);
   });
 }
 
@@ -217,28 +211,24 @@ void CapturePath::CheckPace() {
   checked_time_ms_ = now_ms;
   checked_calls_ = recorded_calls_;
   if (2 * static_cast<int64_t>(calls) > elapsed_ms) {
-    Trace::Add(kTraceWarning, kModuleAudioEngine, shared_.instance_id(),
-               "Abnormal Record Call, %d calls in 4s", calls);
+    shared_.report().Warning("Abnormal Record Call, %d calls in 4s", calls);
     observer_.Tell([](AudioEngineObserver& observer) { observer.OnError(kCallsTooOftenEvent); });
   }
   if (level == kFullLevel) {
-    Trace::Add(kTraceWarning, kModuleAudioEngine, shared_.instance_id(), "nearend level = %d",
-               level);
+    shared_.report().Warning("nearend level = %d", level);
     observer_.Tell([](AudioEngineObserver& observer) { observer.OnError(kFullLevelEvent); });
   }
 }
 
 int32_t CapturePath::EncodeAndSend() {
   if (frame_.samples_per_channel_ == 0) {
-    Trace::Add(kTraceWarning, kModuleAudioEngine, shared_.instance_id(),
-               "EncodeAndSend() invalid audio frame");
+    shared_.report().Warning("EncodeAndSend() invalid audio frame");
     return -1;
   }
-  frame_.id_ = shared_.instance_id();
+  frame_.id_ = shared_.report().id();
   frame_.timestamp_ = send_timestamp_;
   if (shared_.coding()->Add10MsData(frame_) != 0) {
-    Trace::Add(kTraceError, kModuleAudioEngine, shared_.instance_id(),
-               "EncodeAndSend() ACM encoding failed");
+    shared_.report().Error("EncodeAndSend() ACM encoding failed");
     return -1;
   }
   send_timestamp_ += static_cast<uint32_t>(frame_.samples_per_channel_);

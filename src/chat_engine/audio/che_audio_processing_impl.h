@@ -84,15 +84,11 @@ class ChEAudioProcessingImpl : public ChEAudioProcessing {
  private:
   AudioProcessing& near() { return *shared_.near_end(); }
   AudioProcessing& far() { return *shared_.far_end(); }
-  // Each API call is traced, then refused while the engine is not initialised.
-  bool Begin(const char* trace, const char* operation);
-  // 0, or -1 with the error when a component has refused.
-  int32_t Check(int32_t result, const char* message);
-  void Warn(const char* message);
   int32_t SwitchDesktopCanceller(bool enable, int32_t mode);
   int32_t SwitchMobileControl(bool enable);
 
   ChESharedData& shared_;
+  Reporter& report_;
   std::atomic<bool> desktop_canceller_selected_{true};
 };
 

@@ -16,18 +16,6 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr int32_t kDeviceOperationFailed = 8090;
-constexpr int32_t kProcessingFailed = 8097;
-constexpr int32_t kMicrophoneNotAccessible = 9004;
-constexpr int32_t kSpeakerNotAccessible = 9005;
-constexpr int32_t kProcessingInitFailed = 9009;
-constexpr int32_t kDeviceInitFailedError = 9034;
-constexpr int32_t kCodingInitFailed = 9035;
-constexpr int32_t kProcessThreadFailed = 10011;
-constexpr int32_t kCodingFailed = 10027;
-constexpr int32_t kDeviceModuleFailed = 10028;
-constexpr int32_t kCallbacksNotRegistered = 10032;
-constexpr int32_t kRecordingStartFailedEvent = 1108;
 constexpr int32_t kDeviceEventCategory = 16;
 
 // One change of a sound endpoint, as the device module hands it out.
@@ -76,23 +64,23 @@ int32_t ChEBaseImpl::Init(bool) {
   DeviceFailure failure;
   const int32_t result = [this, &failure] {
     std::lock_guard<CriticalSectionWrapper> guard(api_lock());
-    Note(kTraceApiCall, "Init()");
+    report().ApiCall("Init()");
     SplInit();
-    if (statistics().Initialized()) return 0;
-    if (Check(process_thread()->Start(), kProcessThreadFailed,
-              "Init() failed to start module process thread") != 0) {
+    if (report().Initialized()) return 0;
+    if (report().Check(process_thread()->Start(), kProcessThreadFailed,
+                       "Init() failed to start module process thread") != 0) {
       return -1;
     }
-    if (Check(InitADM(&failure), kDeviceInitFailedError,
-              "Init() failed to initialize Audio Device Module") != 0 ||
-        Check(InitAPM(), kProcessingInitFailed,
-              "Init() failed to initialize Audio Processing Module") != 0 ||
-        Check(InitACM(), kCodingInitFailed, "Init() failed to initialize Audio Coding Module") !=
-            0) {
+    if (report().Check(InitADM(&failure), kDeviceModuleInitFailed,
+                       "Init() failed to initialize Audio Device Module") != 0 ||
+        report().Check(InitAPM(), kProcessingInitFailed,
+                       "Init() failed to initialize Audio Processing Module") != 0 ||
+        report().Check(InitACM(), kCodingInitFailed,
+                       "Init() failed to initialize Audio Coding Module") != 0) {
       UndoInit();
       return -1;
     }
-    statistics().SetInitialized(true);
+    report().SetInitialized(true);
     was_tested_ = false;
     return 0;
   }();
@@ -115,25 +103,23 @@ void ChEBaseImpl::UndoInit() {
 // The process thread holds its own lock and that of the device's observer while it takes the device
 // lock, so both are registered without that.
 int32_t ChEBaseImpl::InitADM(DeviceFailure* failure) {
-  Warn(device()->RegisterEventObserver(this), kDeviceModuleFailed, kTraceWarning,
-       "InitADM() failed to register event observer for the ADM");
+  report().WarnIf(device()->RegisterEventObserver(this) != 0, kDeviceModuleFailed,
+                  "InitADM() failed to register event observer for the ADM");
   {
     std::lock_guard<CriticalSectionWrapper> guard(device_lock());
-    Warn(device()->RegisterAudioCallback(this), kDeviceModuleFailed, kTraceWarning,
-         "InitADM() failed to register audio callback for the ADM");
+    report().WarnIf(device()->RegisterAudioCallback(this) != 0, kDeviceModuleFailed,
+                    "InitADM() failed to register audio callback for the ADM");
     device()->UseExternalDevice(ProfileUsesExternalAudioDevice());
     if (const int32_t result = device()->Init(); result != 0) {
       failure->error = result;
-      statistics().SetLastError(kDeviceModuleFailed, kTraceError,
-                                "InitADM() failed to initialize the ADM");
-      return -1;
+      return report().Fail(kDeviceModuleFailed, "InitADM() failed to initialize the ADM");
     }
     PreparePlayoutDevice();
     PrepareRecordingDevice();
     ChooseChannels();
   }
-  return Check(process_thread()->RegisterModule(device()), kDeviceModuleFailed,
-               "InitADM() failed to register the ADM");
+  return report().Check(process_thread()->RegisterModule(device()), kDeviceModuleFailed,
+                        "InitADM() failed to register the ADM");
 }
 
 // No device was there when one was to be selected; some may have come since.
@@ -146,57 +132,57 @@ bool ChEBaseImpl::IsUnselected(int32_t (AudioDeviceModule::*get_id)(char*)) {
 
 void ChEBaseImpl::PreparePlayoutDevice() {
   if (!was_tested_ || tests_->SelectPlayoutDevice() != 0) {
-    Warn(device()->SetPlayoutDevice(kDefaultCommunicationDevice), kDeviceModuleFailed,
-         kTraceDebugInfo, "InitADM() failed to set the default output device");
+    report().WarnIf(device()->SetPlayoutDevice(kDefaultCommunicationDevice) != 0,
+                    kDeviceModuleFailed, "InitADM() failed to set the default output device",
+                    kTraceDebugInfo);
   }
   bool available = false;
   if (device()->SpeakerIsAvailable(&available) != 0) {
-    statistics().SetLastError(kSpeakerNotAccessible, kTraceDebugInfo,
-                              "InitADM() failed to check speaker availability, trying to "
-                              "initialize speaker anyway");
+    report().Warn(kSpeakerNotAccessible,
+                  "InitADM() failed to check speaker availability, trying to "
+                  "initialize speaker anyway",
+                  kTraceDebugInfo);
   } else if (!available) {
-    statistics().SetLastError(
-        kSpeakerNotAccessible, kTraceError,
-        "InitADM() speaker not available, trying to initialize speaker anyway");
+    report().Fail(kSpeakerNotAccessible,
+                  "InitADM() speaker not available, trying to initialize speaker anyway");
   }
-  Warn(device()->InitSpeaker(), kSpeakerNotAccessible, kTraceError,
-       "InitADM() failed to initialize the speaker");
+  report().WarnIf(device()->InitSpeaker() != 0, kSpeakerNotAccessible,
+                  "InitADM() failed to initialize the speaker", kTraceError);
 }
 
 void ChEBaseImpl::PrepareRecordingDevice() {
   if (!was_tested_ || tests_->SelectRecordingDevice() != 0) {
-    Warn(device()->SetRecordingDevice(kDefaultCommunicationDevice), kDeviceOperationFailed,
-         kTraceDebugInfo, "InitADM() failed to set the default input device");
+    report().WarnIf(device()->SetRecordingDevice(kDefaultCommunicationDevice) != 0,
+                    kDeviceOperationFailed, "InitADM() failed to set the default input device",
+                    kTraceDebugInfo);
   }
   bool available = false;
   if (device()->MicrophoneIsAvailable(&available) != 0) {
-    statistics().SetLastError(kMicrophoneNotAccessible, kTraceDebugInfo,
-                              "InitADM() failed to check microphone availability, trying to "
-                              "initialize microphone anyway");
+    report().Warn(kMicrophoneNotAccessible,
+                  "InitADM() failed to check microphone availability, trying to "
+                  "initialize microphone anyway",
+                  kTraceDebugInfo);
   } else if (!available) {
-    statistics().SetLastError(
-        kMicrophoneNotAccessible, kTraceError,
-        "InitADM() microphone not available, trying to initialize microphone anyway");
+    report().Fail(kMicrophoneNotAccessible,
+                  "InitADM() microphone not available, trying to initialize microphone anyway");
   }
-  Warn(device()->InitMicrophone(), kMicrophoneNotAccessible, kTraceError,
-       "InitADM() failed to initialize the microphone");
+  report().WarnIf(device()->InitMicrophone() != 0, kMicrophoneNotAccessible,
+                  "InitADM() failed to initialize the microphone", kTraceError);
 }
 
 void ChEBaseImpl::ChooseChannels() {
   constexpr char kName[] = "OrvanRTC::ChEBaseImpl::InitADM";
   bool stereo = false;
-  Warn(device()->StereoPlayoutIsAvailable(&stereo), kDeviceOperationFailed, kTraceWarning,
-       "InitADM() failed to query stereo playout mode");
-  Trace::Add(kTraceInfo, kModuleAudioEngine, instance_id(),
-             "%s:SetStereoPlayout, stereo playout=%d", kName, stereo);
-  Warn(device()->SetStereoPlayout(stereo), kDeviceOperationFailed, kTraceWarning,
-       "InitADM() failed to set mono/stereo playout mode");
+  report().WarnIf(device()->StereoPlayoutIsAvailable(&stereo) != 0, kDeviceOperationFailed,
+                  "InitADM() failed to query stereo playout mode");
+  report().Info("%s:SetStereoPlayout, stereo playout=%d", kName, stereo);
+  report().WarnIf(device()->SetStereoPlayout(stereo) != 0, kDeviceOperationFailed,
+                  "InitADM() failed to set mono/stereo playout mode");
   stereo = false;
   device()->StereoRecordingIsAvailable(&stereo);
-  Trace::Add(kTraceInfo, kModuleAudioEngine, instance_id(),
-             "%s:SetStereoRecording, stereo recording=%d", kName, stereo);
-  Warn(device()->SetStereoRecording(stereo), kDeviceOperationFailed, kTraceWarning,
-       "InitADM() failed to set mono/stereo recording mode");
+  report().Info("%s:SetStereoRecording, stereo recording=%d", kName, stereo);
+  report().WarnIf(device()->SetStereoRecording(stereo) != 0, kDeviceOperationFailed,
+                  "InitADM() failed to set mono/stereo recording mode");
 }
 
 int32_t ChEBaseImpl::InitAPM() {
@@ -226,12 +212,12 @@ int32_t ChEBaseImpl::InitAPM() {
       Succeeds(near->exception_detection()->Enable(true), "exception_detection->Enable",
                "kDefaultEdState=1");
   if (!done) return -1;
-  statistics().SetLastError(0);
+  report().ClearError();
 
   const bool agc_enabled = gain->mode() == GainControl::kAdaptiveAnalog && gain->is_enabled();
   if (!Succeeds(device()->SetAGC(agc_enabled), "audio_device()->SetAGC",
                 agc_enabled ? "agc_enabled=1" : "agc_enabled=0")) {
-    statistics().SetLastError(kDeviceModuleFailed, kTraceWarning, "InitAPM");
+    report().Warn(kDeviceModuleFailed, "InitAPM");
   }
   InitFarEndProcessing();
   return 0;
@@ -240,10 +226,10 @@ int32_t ChEBaseImpl::InitAPM() {
 void ChEBaseImpl::InitFarEndProcessing() {
   AudioProcessing* far = far_end();
   const auto warn = [this](int32_t result, const char* message) {
-    Warn(result, kProcessingFailed, kTraceWarning, message);
+    report().WarnIf(result != 0, kProcessingFailed, message);
   };
-  Warn(far->set_num_channels(1, 1), kDeviceOperationFailed, kTraceWarning,
-       "InitAPM()  failed to set channels for the primary audio stream");
+  report().WarnIf(far->set_num_channels(1, 1) != 0, kDeviceOperationFailed,
+                  "InitAPM()  failed to set channels for the primary audio stream");
   warn(far->high_pass_filter()->Enable(false),
        "InitAPM() failed to set the high-pass filter for far-end AP module");
   warn(far->upper_band_noise_suppression()->set_level(1),
@@ -260,30 +246,29 @@ void ChEBaseImpl::InitFarEndProcessing() {
 
 int32_t ChEBaseImpl::InitACM() {
   AudioCodingModule* acm = coding();
-  if (Check(acm->InitializeReceiver() < 0 || acm->InitializeSender() < 0 ? -1 : 0, kCodingFailed,
-            "Init() unable to initialize the ACM - 1") != 0 ||
-      Check(acm->RegisterTransportCallback(this) < 0 || acm->RegisterVADCallback(this) < 0 ? -1 : 0,
-            kCallbacksNotRegistered, "Init() ACM callbacks not registered") != 0) {
+  if (report().Check(acm->InitializeReceiver() < 0 || acm->InitializeSender() < 0 ? -1 : 0,
+                     kCodingFailed, "Init() unable to initialize the ACM - 1") != 0 ||
+      report().Check(
+          acm->RegisterTransportCallback(this) < 0 || acm->RegisterVADCallback(this) < 0 ? -1 : 0,
+          kCallbacksNotRegistered, "Init() ACM callbacks not registered") != 0) {
     return -1;
   }
   for (int32_t i = 0; i < AudioCodingModule::NumberOfCodecs(); ++i) {
     CodecInst codec;
     if (AudioCodingModule::Codec(i, &codec) != 0) {
-      Trace::Add(kTraceWarning, kModuleAudioEngine, instance_id(),
-                 "InitACMAndRtpRtcp() unable to register %s (%d/%d/%d/%d) to RTP/RTCP receiver",
-                 codec.plname, codec.pltype, codec.plfreq, codec.channels, codec.rate);
+      report().Warning(
+          "InitACMAndRtpRtcp() unable to register %s (%d/%d/%d/%d) to RTP/RTCP receiver",
+          codec.plname, codec.pltype, codec.plfreq, codec.channels, codec.rate);
       continue;
     }
     if (strcasecmp(codec.plname, "CN") == 0 &&
         (acm->RegisterSendCodec(codec) < 0 || acm->RegisterReceiveCodec(codec) < 0)) {
-      Trace::Add(kTraceWarning, kModuleAudioEngine, instance_id(),
-                 "InitACMAndRtpRtcp() failed to register CN (%d/%d) correctly - 1", codec.pltype,
-                 codec.plfreq);
+      report().Warning("InitACMAndRtpRtcp() failed to register CN (%d/%d) correctly - 1",
+                       codec.pltype, codec.plfreq);
     }
     if (strcasecmp(codec.plname, "RED") == 0 && acm->RegisterReceiveCodec(codec) < 0) {
-      Trace::Add(kTraceWarning, kModuleAudioEngine, instance_id(),
-                 "InitACMAndRtpRtcp() failed to register RED (%d/%d) correctly", codec.pltype,
-                 codec.plfreq);
+      report().Warning("InitACMAndRtpRtcp() failed to register RED (%d/%d) correctly", codec.pltype,
+                       codec.plfreq);
     }
   }
   writer_.Reset();
@@ -295,20 +280,20 @@ int32_t ChEBaseImpl::StartPlayout() {
   const int32_t result = [this, &failure] {
     std::lock_guard<CriticalSectionWrapper> guard(api_lock());
     std::lock_guard<CriticalSectionWrapper> device_guard(device_lock());
-    Note(kTraceApiCall, "StartPlayout");
-    if (!statistics().RequireInitialized("StartPlayout()")) return -1;
+    report().ApiCall("StartPlayout");
+    if (!report().RequireInitialized("StartPlayout()")) return -1;
     if (playing_) return 0;
     if (!device()->Playing()) {
       if (IsUnselected(&AudioDeviceModule::PlayoutDeviceId)) PreparePlayoutDevice();
       if ((failure.error = device()->InitPlayout()) != 0) {
-        Note(kTraceError, "StartPlayout() failed to initialize playout");
+        report().Error("StartPlayout() failed to initialize playout");
         return -1;
       }
       if ((failure.error = device()->StartPlayout()) != 0) {
-        Note(kTraceError, "StartPlayout() failed to start playout");
+        report().Error("StartPlayout() failed to start playout");
         return -1;
       }
-      Note(kTraceInfo, "StartPlayout complete");
+      report().Info("StartPlayout complete");
     }
     playing_ = true;
     return 0;
@@ -321,8 +306,8 @@ int32_t ChEBaseImpl::StopPlayout() {
   DeviceFailure failure;
   const int32_t result = [this, &failure] {
     std::lock_guard<CriticalSectionWrapper> guard(api_lock());
-    Note(kTraceApiCall, "StopPlayout");
-    if (!statistics().RequireInitialized("StopPlayout()")) return -1;
+    report().ApiCall("StopPlayout");
+    if (!report().RequireInitialized("StopPlayout()")) return -1;
     return StopPlayoutLocked(&failure);
   }();
   Report(failure);
@@ -335,10 +320,10 @@ int32_t ChEBaseImpl::StopPlayoutLocked(DeviceFailure* failure) {
   playing_ = false;
   capture_.level().Clear();
   if ((failure->error = device()->StopPlayout()) != 0) {
-    Note(kTraceError, "StopPlayout() failed to stop playout");
+    report().Error("StopPlayout() failed to stop playout");
     return -1;
   }
-  Note(kTraceInfo, "StopPlayout complete");
+  report().Info("StopPlayout complete");
   return 0;
 }
 
@@ -347,8 +332,8 @@ int32_t ChEBaseImpl::StartSend() {
   const int32_t result = [this, &failure] {
     std::lock_guard<CriticalSectionWrapper> guard(api_lock());
     std::lock_guard<CriticalSectionWrapper> device_guard(device_lock());
-    Note(kTraceApiCall, "StartSend");
-    if (!statistics().RequireInitialized("StartSend()")) return -1;
+    report().ApiCall("StartSend");
+    if (!report().RequireInitialized("StartSend()")) return -1;
     if (device()->Recording()) {
       sending_ = true;  // from now on it is the host's wish, also after a change of devices
       return 0;
@@ -357,14 +342,14 @@ int32_t ChEBaseImpl::StartSend() {
     if (const int32_t error = device()->InitRecording(); error != 0) {
       failure.error = error < 1 ? error : kRecordingStartFailedEvent;
       failure.device_code = error < 1 ? 0 : error;
-      Note(kTraceError, "StartSend() failed to initialize recording");
+      report().Error("StartSend() failed to initialize recording");
       return -1;
     }
     if ((failure.error = device()->StartRecording()) != 0) {
-      Note(kTraceError, "StartSend() failed to start recording");
+      report().Error("StartSend() failed to start recording");
       return -1;
     }
-    Note(kTraceInfo, "StartRecording complete");
+    report().Info("StartRecording complete");
     sending_ = true;
     return 0;
   }();
@@ -376,8 +361,8 @@ int32_t ChEBaseImpl::StopSend() {
   DeviceFailure failure;
   const int32_t result = [this, &failure] {
     std::lock_guard<CriticalSectionWrapper> guard(api_lock());
-    Note(kTraceApiCall, "StopSend");
-    if (!statistics().RequireInitialized("StopSend")) return -1;
+    report().ApiCall("StopSend");
+    if (!report().RequireInitialized("StopSend")) return -1;
     return StopSendLocked(&failure);
   }();
   Report(failure);
@@ -391,10 +376,10 @@ int32_t ChEBaseImpl::StopSendLocked(DeviceFailure* failure) {
   sending_ = false;
   if (!was_sending && !device()->Recording()) return 0;
   if ((failure->error = device()->StopRecording()) != 0) {
-    Note(kTraceError, "StopSend() failed to stop recording");
+    report().Error("StopSend() failed to stop recording");
     return -1;
   }
-  Note(kTraceInfo, "StopRecording complete");
+  report().Info("StopRecording complete");
   return 0;
 }
 
@@ -404,31 +389,32 @@ int32_t ChEBaseImpl::TerminateInternal() {
   DeviceFailure playout_failure, recording_failure;
   {
     std::lock_guard<CriticalSectionWrapper> guard(api_lock());
-    if (!statistics().Initialized()) return 0;
+    if (!report().Initialized()) return 0;
     StopSendLocked(&recording_failure);
     StopPlayoutLocked(&playout_failure);
-    Warn(coding()->RegisterTransportCallback(nullptr), kCodingFailed, kTraceWarning,
-         "TerminateInternal() failed to de-register transport callback (Audio coding module)");
-    Warn(coding()->RegisterVADCallback(nullptr), kCodingFailed, kTraceWarning,
-         "TerminateInternal() failed to de-register VAD callback (Audio coding module)");
+    report().WarnIf(
+        coding()->RegisterTransportCallback(nullptr) != 0, kCodingFailed,
+        "TerminateInternal() failed to de-register transport callback (Audio coding module)");
+    report().WarnIf(coding()->RegisterVADCallback(nullptr) != 0, kCodingFailed,
+                    "TerminateInternal() failed to de-register VAD callback (Audio coding module)");
     // The process thread may wait for the device lock, so it is not held yet.
-    Warn(process_thread()->DeRegisterModule(device()), kProcessThreadFailed, kTraceError,
-         "TerminateInternal() failed to deregister ADM");
-    Warn(process_thread()->Stop(), kProcessThreadFailed, kTraceError,
-         "TerminateInternal() failed to stop module process thread");
-    Warn(device()->RegisterEventObserver(nullptr), kDeviceModuleFailed, kTraceWarning,
-         "TerminateInternal() failed to de-register event observer for the ADM");
+    report().WarnIf(process_thread()->DeRegisterModule(device()) != 0, kProcessThreadFailed,
+                    "TerminateInternal() failed to deregister ADM", kTraceError);
+    report().WarnIf(process_thread()->Stop() != 0, kProcessThreadFailed,
+                    "TerminateInternal() failed to stop module process thread", kTraceError);
+    report().WarnIf(device()->RegisterEventObserver(nullptr) != 0, kDeviceModuleFailed,
+                    "TerminateInternal() failed to de-register event observer for the ADM");
 
     std::lock_guard<CriticalSectionWrapper> device_guard(device_lock());
-    Warn(device()->StopPlayout(), kDeviceOperationFailed, kTraceWarning,
-         "TerminateInternal() failed to stop playout");
-    Warn(device()->StopRecording(), kDeviceOperationFailed, kTraceWarning,
-         "TerminateInternal() failed to stop recording");
-    Warn(device()->RegisterAudioCallback(nullptr), kDeviceModuleFailed, kTraceWarning,
-         "TerminateInternal() failed to de-register audio callback for the ADM");
-    Warn(device()->Terminate(), kDeviceModuleFailed, kTraceError,
-         "TerminateInternal() failed to terminate the ADM");
-    statistics().SetInitialized(false);
+    report().WarnIf(device()->StopPlayout() != 0, kDeviceOperationFailed,
+                    "TerminateInternal() failed to stop playout");
+    report().WarnIf(device()->StopRecording() != 0, kDeviceOperationFailed,
+                    "TerminateInternal() failed to stop recording");
+    report().WarnIf(device()->RegisterAudioCallback(nullptr) != 0, kDeviceModuleFailed,
+                    "TerminateInternal() failed to de-register audio callback for the ADM");
+    report().WarnIf(device()->Terminate() != 0, kDeviceModuleFailed,
+                    "TerminateInternal() failed to terminate the ADM", kTraceError);
+    report().SetInitialized(false);
   }
   Report(recording_failure);
   Report(playout_failure);
@@ -436,7 +422,8 @@ int32_t ChEBaseImpl::TerminateInternal() {
 }
 
 void ChEBaseImpl::OnErrorIsReported(int32_t code) {
-  const int32_t event = code == kRecordingError ? 1017 : (code == kPlayoutError ? 1015 : 0);
+  const int32_t event = code == kRecordingError ? kRecordingErrorEvent
+                                                : (code == kPlayoutError ? kPlayoutErrorEvent : 0);
   observer_.Tell([event](AudioEngineObserver& observer) { observer.OnDeviceEvent(event); });
 }
 
@@ -458,7 +445,9 @@ void ChEBaseImpl::OnWarningIsReported(int32_t code) {
       return;
     }
   }
-  const int32_t event = code == kPlayoutWarning ? 1014 : (code == kRecordingWarning ? 1016 : 0);
+  const int32_t event = code == kPlayoutWarning
+                            ? kPlayoutWarningEvent
+                            : (code == kRecordingWarning ? kRecordingWarningEvent : 0);
   observer_.Tell([event](AudioEngineObserver& observer) { observer.OnDeviceEvent(event); });
 }
 

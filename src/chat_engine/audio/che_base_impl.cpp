@@ -12,12 +12,6 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr int32_t kInvalidArgument = 8005;
-constexpr int32_t kRegistrationState = 8088;
-constexpr int32_t kValueNotAvailable = 9033;
-constexpr int32_t kJitterBufferFailed = 10027;
-constexpr int32_t kMixerFailed = 10035;
-
 // The host's numbers for streaming and fax are the coding module's, exchanged.
 int32_t ExchangePlayoutMode(int32_t mode) {
   if (mode == 1) return 2;
@@ -33,102 +27,91 @@ ChEBaseImpl::ChEBaseImpl() : capture_(this, &observer_), reader_(mixer(), near_e
 
 ChEBaseImpl::~ChEBaseImpl() { TerminateInternal(); }
 
-int32_t ChEBaseImpl::Check(int32_t result, int32_t code, const char* message) {
-  if (result >= 0) return 0;
-  statistics().SetLastError(code, kTraceError, message);
-  return -1;
-}
-
 int32_t ChEBaseImpl::RegisterAudioEngineObserver(AudioEngineObserver* observer) {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, instance_id(),
-             "RegisterAudioEngineObserver(observer=0x%llx)",
-             static_cast<unsigned long long>(reinterpret_cast<uintptr_t>(observer)));
-  return Check(observer_.SetIfNone(observer) ? 0 : -1, kRegistrationState,
-               "RegisterAudioEngineObserver() observer already enabled");
+  report().ApiCall("RegisterAudioEngineObserver(observer=0x%llx)",
+                   static_cast<unsigned long long>(reinterpret_cast<uintptr_t>(observer)));
+  return report().Check(observer_.SetIfNone(observer) ? 0 : -1, kRegistrationState,
+                        "RegisterAudioEngineObserver() observer already enabled");
 }
 
 int32_t ChEBaseImpl::DeRegisterAudioEngineObserver() {
   if (!observer_.IsSet()) {
-    statistics().SetLastError(kRegistrationState, kTraceError,
-                              "DeRegisterAudioEngineObserver() observer already disabled");
+    report().Fail(kRegistrationState, "DeRegisterAudioEngineObserver() observer already disabled");
   }
   observer_.Set(nullptr);
   return 0;
 }
 
 int32_t ChEBaseImpl::registerJitterStatisticsCallBack(JitterStatisticsCallback* callback) {
-  return Check(jitter_statistics().SetIfNone(callback) ? 0 : -1, kRegistrationState,
-               "registerJitterStatisticsCallBack() external transport already enabled");
+  return report().Check(jitter_statistics().SetIfNone(callback) ? 0 : -1, kRegistrationState,
+                        "registerJitterStatisticsCallBack() external transport already enabled");
 }
 
 int32_t ChEBaseImpl::deRegisterJitterStatisticsCallBack() {
   if (!jitter_statistics().IsSet()) {
-    statistics().SetLastError(
-        kRegistrationState, kTraceWarning,
-        "deRegisterJitterStatisticsCallBack() external transport already disabled");
+    report().Warn(kRegistrationState,
+                  "deRegisterJitterStatisticsCallBack() external transport already disabled");
   }
   jitter_statistics().Set(nullptr);
   return 0;
 }
 
 int32_t ChEBaseImpl::RegisterExternalTransport(Transport* transport) {
-  return Check(external_transport_.SetIfNone(transport) ? 0 : -1, kRegistrationState,
-               "RegisterExternalTransport() external transport already enabled");
+  return report().Check(external_transport_.SetIfNone(transport) ? 0 : -1, kRegistrationState,
+                        "RegisterExternalTransport() external transport already enabled");
 }
 
 int32_t ChEBaseImpl::DeRegisterExternalTransport() {
   if (!external_transport_.IsSet()) {
-    statistics().SetLastError(kRegistrationState, kTraceWarning,
-                              "DeRegisterExternalTransport() external transport already disabled");
+    report().Warn(kRegistrationState,
+                  "DeRegisterExternalTransport() external transport already disabled");
   }
   external_transport_.Set(nullptr);
   return 0;
 }
 
 int32_t ChEBaseImpl::RegisterChETransport(ChETransport* transport) {
-  return Check(transport_.SetIfNone(transport) ? 0 : -1, kRegistrationState,
-               "RegisterChETransport() external transport already enabled");
+  return report().Check(transport_.SetIfNone(transport) ? 0 : -1, kRegistrationState,
+                        "RegisterChETransport() external transport already enabled");
 }
 
 int32_t ChEBaseImpl::DeRegisterChETransport() {
   if (!transport_.IsSet()) {
-    statistics().SetLastError(kRegistrationState, kTraceWarning,
-                              "DeRegisterChETransport() external transport already disabled");
+    report().Warn(kRegistrationState,
+                  "DeRegisterChETransport() external transport already disabled");
   }
   transport_.Set(nullptr);
   return 0;
 }
 
 int32_t ChEBaseImpl::StartReceive() {
-  if (!statistics().RequireInitialized("StartReceive()")) return -1;
+  if (!report().RequireInitialized("StartReceive()")) return -1;
   receiving_ = true;
   return 0;
 }
 
 int32_t ChEBaseImpl::StopReceive() {
-  Note(kTraceApiCall, "StopListen");
-  if (!statistics().RequireInitialized("StopReceive()")) return -1;
+  report().ApiCall("StopListen");
+  if (!report().RequireInitialized("StopReceive()")) return -1;
   receiving_ = false;
   return 0;
 }
 
 int32_t ChEBaseImpl::QueryLoudspeakerStatus(int32_t* route) {
   std::lock_guard<CriticalSectionWrapper> guard(api_lock());
-  if (!statistics().RequireInitialized("QueryLoudspeakerStatus()")) return -1;
+  if (!report().RequireInitialized("QueryLoudspeakerStatus()")) return -1;
   if (device()->QueryLoudspeakerStatus(route) != 0) {
-    Note(kTraceError, "QueryLoudspeakerStatus() failed to query playout");
+    report().Error("QueryLoudspeakerStatus() failed to query playout");
     return -1;
   }
-  Trace::Add(kTraceInfo, kModuleAudioEngine, instance_id(), "QueryLoudspeakerStatus(route=%d)",
-             *route);
+  report().Info("QueryLoudspeakerStatus(route=%d)", *route);
   return 0;
 }
 
 int32_t ChEBaseImpl::SetDualChannelProcessing(bool enable) {
-  if (!statistics().RequireInitialized("SetDualChannelProcessing()")) return -1;
+  if (!report().RequireInitialized("SetDualChannelProcessing()")) return -1;
   capture_.SetDualChannelProcessing(enable);
-  Trace::Add(kTraceInfo, kModuleAudioEngine, instance_id(), "SetDualChannelProcessing(enabled=%d)",
-             enable);
+  report().Info("SetDualChannelProcessing(enabled=%d)", enable);
   return 0;
 }
 
@@ -139,27 +122,26 @@ int32_t ChEBaseImpl::RewindCaptureTestFile() {
 
 int32_t ChEBaseImpl::GetVersion(char* text) {
   if (!text) {
-    statistics().SetLastError(kInvalidArgument, kTraceError, "GetVersion");
-    return -1;
+    return report().Fail(kInvalidArgument, "GetVersion");
   }
   const char version[] = "AudioEngine 4.1.0\nBuild: svn:1.0 " __DATE__ " " __TIME__
                          "\nExternal recording and playout build\n";
   static_assert(sizeof(version) < 180, "one trace line");
   memcpy(text, version, sizeof(version));
-  Note(kTraceInfo, "GetVersion() =>");
-  Note(kTraceInfo, version);
+  report().Info("GetVersion() =>");
+  report().Info(version);
   return 0;
 }
 
 int32_t ChEBaseImpl::SetOnHoldStatus(bool enable, int32_t mode) {
-  if (!statistics().RequireInitialized("SetOnHoldStatus")) return -1;
+  if (!report().RequireInitialized("SetOnHoldStatus")) return -1;
   if (mode == 0 || mode == 2) hold_send_ = enable;
   if (mode == 0 || mode == 1) hold_playout_ = enable;
   return 0;
 }
 
 int32_t ChEBaseImpl::GetOnHoldStatus(bool* enabled, int32_t* mode) {
-  if (!statistics().RequireInitialized("GetOnHoldStatus")) return -1;
+  if (!report().RequireInitialized("GetOnHoldStatus")) return -1;
   const bool send = hold_send_, playout = hold_playout_;
   *enabled = send || playout;
   if (*enabled) *mode = send && playout ? 0 : (send ? 2 : 1);
@@ -167,28 +149,28 @@ int32_t ChEBaseImpl::GetOnHoldStatus(bool* enabled, int32_t* mode) {
 }
 
 int32_t ChEBaseImpl::StartRecapPlaying() {
-  return Check(mixer()->StartRecapPlaying(), kJitterBufferFailed,
-               "StartRecapPlaying() failed to set recap status");
+  return report().Check(mixer()->StartRecapPlaying(), kCodingFailed,
+                        "StartRecapPlaying() failed to set recap status");
 }
 
 int32_t ChEBaseImpl::StopRecapPlaying() {
-  return Check(mixer()->StopRecapPlaying(), kJitterBufferFailed,
-               "StopRecapPlaying() failed to set recap status");
+  return report().Check(mixer()->StopRecapPlaying(), kCodingFailed,
+                        "StopRecapPlaying() failed to set recap status");
 }
 
 int32_t ChEBaseImpl::SetBweEnable(bool enable) {
-  return Check(mixer()->SetBweEnable(enable), kJitterBufferFailed,
-               "SetBweEnable() failed to set BWE enable");
+  return report().Check(mixer()->SetBweEnable(enable), kCodingFailed,
+                        "SetBweEnable() failed to set BWE enable");
 }
 
 int32_t ChEBaseImpl::SetRecapFunctionEnable(int32_t interval_ms) {
-  return Check(mixer()->SetRecapFunctionEnable(interval_ms), kJitterBufferFailed,
-               "SetRecapFunctionEnable() failed to set recap enable");
+  return report().Check(mixer()->SetRecapFunctionEnable(interval_ms), kCodingFailed,
+                        "SetRecapFunctionEnable() failed to set recap enable");
 }
 
 int32_t ChEBaseImpl::SetVolumeReportEnable(int32_t interval_ms, int32_t smoothing) {
-  if (Check(mixer()->SetVolumeReportEnable(interval_ms, smoothing), kMixerFailed,
-            "SetVolumeReportEnable() failed to set volume report enable") != 0) {
+  if (report().Check(mixer()->SetVolumeReportEnable(interval_ms, smoothing), kMixerFailed,
+                     "SetVolumeReportEnable() failed to set volume report enable") != 0) {
     return -1;
   }
   capture_.SetLevelReport(interval_ms > 9 ? interval_ms / 10 : -1);
@@ -198,35 +180,35 @@ int32_t ChEBaseImpl::SetVolumeReportEnable(int32_t interval_ms, int32_t smoothin
 int32_t ChEBaseImpl::StartRenderFarendAudioFile(const char* file, int32_t loops, bool inject,
                                                 bool replace) {
   const int32_t length_ms = mixer()->StartRenderFarendAudioFile(file, loops, inject, replace);
-  return Check(length_ms, kMixerFailed,
-               "StartRenderFarendAudioFile() failed to start the message mixing") != 0
-             ? -1
-             : length_ms;
+  return length_ms >= 0
+             ? length_ms
+             : report().Fail(kMixerFailed,
+                             "StartRenderFarendAudioFile() failed to start the message mixing");
 }
 
 int32_t ChEBaseImpl::StopRenderFarendAudioFile() {
-  return Check(mixer()->StopRenderFarendAudioFile(), kMixerFailed,
-               "StopRenderFarendAudioFile() failed to stop the message mixing");
+  return report().Check(mixer()->StopRenderFarendAudioFile(), kMixerFailed,
+                        "StopRenderFarendAudioFile() failed to stop the message mixing");
 }
 
 int32_t ChEBaseImpl::PauseRenderFarendAudioFile(bool pause) {
-  return Check(mixer()->PauseRenderFarendAudioFile(pause), kMixerFailed,
-               "PauseRenderFarendAudioFile() failed to pause the message mixing");
+  return report().Check(mixer()->PauseRenderFarendAudioFile(pause), kMixerFailed,
+                        "PauseRenderFarendAudioFile() failed to pause the message mixing");
 }
 
 int32_t ChEBaseImpl::SetRenderFarendAudioFileMode(int32_t mode) {
-  return Check(mixer()->SetRenderFarendAudioFileMode(mode), kMixerFailed,
-               "SetRenderFarendAudioFileMode() failed to config the message mixing");
+  return report().Check(mixer()->SetRenderFarendAudioFileMode(mode), kMixerFailed,
+                        "SetRenderFarendAudioFileMode() failed to config the message mixing");
 }
 
 int32_t ChEBaseImpl::SetRenderFarendAudioFileVolume(int32_t percent) {
-  return Check(mixer()->SetRenderFarendAudioFileVolume(percent), kMixerFailed,
-               "SetRenderFarendAudioFileVolume() failed to set the message mixing volume");
+  return report().Check(mixer()->SetRenderFarendAudioFileVolume(percent), kMixerFailed,
+                        "SetRenderFarendAudioFileVolume() failed to set the message mixing volume");
 }
 
 int32_t ChEBaseImpl::EnableStereoPlayout(bool enable) {
-  return Check(mixer()->EnableStereoPlayout(enable), kMixerFailed,
-               "EnableStereoPlayout() failed to enable the stereo playout");
+  return report().Check(mixer()->EnableStereoPlayout(enable), kMixerFailed,
+                        "EnableStereoPlayout() failed to enable the stereo playout");
 }
 
 int32_t ChEBaseImpl::SetFrameNumberAndInterleave(int32_t frames, int32_t interleave) {
@@ -234,47 +216,42 @@ int32_t ChEBaseImpl::SetFrameNumberAndInterleave(int32_t frames, int32_t interle
 }
 
 int32_t ChEBaseImpl::SetJitterBufferPlayoutMode(int32_t mode) {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, instance_id(),
-             "SetJitterBufferPlayoutMode(mode=%i)", mode);
-  if (!statistics().RequireInitialized("SetJitterBufferPlayoutMode")) return -1;
-  return Check(coding()->SetPlayoutMode(ExchangePlayoutMode(mode)), kJitterBufferFailed,
-               "SetJitterBufferPlayoutMode() failed to set playout mode");
+  report().ApiCall("SetJitterBufferPlayoutMode(mode=%i)", mode);
+  if (!report().RequireInitialized("SetJitterBufferPlayoutMode")) return -1;
+  return report().Check(coding()->SetPlayoutMode(ExchangePlayoutMode(mode)), kCodingFailed,
+                        "SetJitterBufferPlayoutMode() failed to set playout mode");
 }
 
 int32_t ChEBaseImpl::GetJitterBufferPlayoutMode(int32_t* mode) {
-  if (!statistics().RequireInitialized("GetJitterBufferPlayoutMode")) return -1;
+  if (!report().RequireInitialized("GetJitterBufferPlayoutMode")) return -1;
   *mode = ExchangePlayoutMode(coding()->PlayoutMode());
-  Trace::Add(kTraceInfo, kModuleAudioEngine, instance_id(),
-             "GetJitterBufferPlayoutMode() => mode=%u", static_cast<unsigned>(*mode));
+  report().Info("GetJitterBufferPlayoutMode() => mode=%u", static_cast<unsigned>(*mode));
   return 0;
 }
 
 int32_t ChEBaseImpl::SetJitterBufferMaximumPlayoutDelay(uint32_t uid, int32_t delay_ms) {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, instance_id(),
-             "SetJitterBufferMaximumPlayoutDelay(delay=%i ms)", delay_ms);
-  if (!statistics().RequireInitialized("SetJitterBufferMaximumPlayoutDelay")) return -1;
-  return Check(mixer()->SetMaximumPlayoutDelay(uid, delay_ms), kJitterBufferFailed,
-               "SetJitterBufferMaximumPlayoutDelay() failed to set playout maximum delay");
+  report().ApiCall("SetJitterBufferMaximumPlayoutDelay(delay=%i ms)", delay_ms);
+  if (!report().RequireInitialized("SetJitterBufferMaximumPlayoutDelay")) return -1;
+  return report().Check(mixer()->SetMaximumPlayoutDelay(uid, delay_ms), kCodingFailed,
+                        "SetJitterBufferMaximumPlayoutDelay() failed to set playout maximum delay");
 }
 
 int32_t ChEBaseImpl::SetJitterBufferMinimumPlayoutDelay(uint32_t uid, int32_t delay_ms) {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, instance_id(),
-             "SetJitterBufferMinimumPlayoutDelay(delay=%i ms)", delay_ms);
-  if (!statistics().RequireInitialized("SetJitterBufferMinimumPlayoutDelay")) return -1;
-  return Check(mixer()->SetMinimumPlayoutDelay(uid, delay_ms), kJitterBufferFailed,
-               "SetJitterBufferMinimumPlayoutDelay() failed to set playout minimum delay");
+  report().ApiCall("SetJitterBufferMinimumPlayoutDelay(delay=%i ms)", delay_ms);
+  if (!report().RequireInitialized("SetJitterBufferMinimumPlayoutDelay")) return -1;
+  return report().Check(mixer()->SetMinimumPlayoutDelay(uid, delay_ms), kCodingFailed,
+                        "SetJitterBufferMinimumPlayoutDelay() failed to set playout minimum delay");
 }
 
 int32_t ChEBaseImpl::SetAudioRouting(int32_t routing) {
-  if (!statistics().RequireInitialized("SetAudioRouting")) return -1;
-  return Check(mixer()->SetAudioRouting(routing), kJitterBufferFailed,
-               "SetAudioRouting() failed to set routing mode to jitter buffer");
+  if (!report().RequireInitialized("SetAudioRouting")) return -1;
+  return report().Check(mixer()->SetAudioRouting(routing), kCodingFailed,
+                        "SetAudioRouting() failed to set routing mode to jitter buffer");
 }
 
 int32_t ChEBaseImpl::SetExternalJitterInfo(uint32_t uid, int32_t delay_ms, int32_t value) {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, instance_id(),
-             "SetExternalJitterInfo(uid=%u delay=%i ms)", uid, delay_ms);
-  if (!statistics().RequireInitialized("SetExternalJitterInfo")) return -1;
+  report().ApiCall("SetExternalJitterInfo(uid=%u delay=%i ms)", uid, delay_ms);
+  if (!report().RequireInitialized("SetExternalJitterInfo")) return -1;
   return mixer()->SetExternalJitterInfo(uid, delay_ms, value) < 0 ? -1 : 0;
 }
 
@@ -284,14 +261,14 @@ int32_t ChEBaseImpl::SuppressCaptureLevelReport(bool suppress) {
 }
 
 int32_t ChEBaseImpl::SetDtxMode(int32_t mode) {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, instance_id(), "SetDtxMode(mode=%i)", mode);
-  if (!statistics().RequireInitialized("SetDtxMode")) return -1;
-  return Check(mixer()->SetDtxMode(mode), kJitterBufferFailed,
-               "SetDtxMode() failed to set dtx mode");
+  report().ApiCall("SetDtxMode(mode=%i)", mode);
+  if (!report().RequireInitialized("SetDtxMode")) return -1;
+  return report().Check(mixer()->SetDtxMode(mode), kCodingFailed,
+                        "SetDtxMode() failed to set dtx mode");
 }
 
 int32_t ChEBaseImpl::SetMuteOutput(bool mute) {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, instance_id(), "SetMuteOutput(mute=%d)", mute);
+  report().ApiCall("SetMuteOutput(mute=%d)", mute);
   mute_output_ = mute;
   return 0;
 }
@@ -304,16 +281,14 @@ int32_t ChEBaseImpl::GetPlayerPlayoutTimestamp(uint32_t uid, uint32_t* timestamp
 void ChEBaseImpl::UpdatePlayoutTimestamp() {
   uint32_t timestamp = 0;
   if (coding()->PlayoutTimestamp(&timestamp) != 0) {
-    Note(kTraceWarning, "UpdatePlayoutTimestamp() failed to read playout timestamp from the ACM");
-    statistics().SetLastError(kValueNotAvailable, kTraceError,
-                              "UpdatePlayoutTimestamp() failed to retrieve timestamp");
+    report().Warning("UpdatePlayoutTimestamp() failed to read playout timestamp from the ACM");
+    report().Fail(kValueNotAvailable, "UpdatePlayoutTimestamp() failed to retrieve timestamp");
     return;
   }
   uint16_t delay_ms = 0;
   if (device()->PlayoutDelay(&delay_ms) != 0) {
-    Note(kTraceWarning, "UpdatePlayoutTimestamp() failed to read playout delay from the ADM");
-    statistics().SetLastError(kValueNotAvailable, kTraceError,
-                              "UpdatePlayoutTimestamp() failed to retrieve playout delay");
+    report().Warning("UpdatePlayoutTimestamp() failed to read playout delay from the ADM");
+    report().Fail(kValueNotAvailable, "UpdatePlayoutTimestamp() failed to retrieve playout delay");
     return;
   }
   int32_t rate = coding()->PlayoutFrequency();
@@ -329,14 +304,14 @@ void ChEBaseImpl::UpdatePlayoutTimestamp() {
 
 int32_t ChEBaseImpl::SendPacket(int32_t channel, void* data, int32_t length) {
   if (!external_transport_.IsSet()) {
-    Note(kTraceError, "SendPacket() failed to send RTP packet due to invalid transport object");
+    report().Error("SendPacket() failed to send RTP packet due to invalid transport object");
     return -1;
   }
   const int32_t sent = external_transport_.Call(-1, [&](Transport& transport) {
     return transport.SendPacket(channel, data, length, 3, -1, 0, 0, 0);
   });
   if (sent >= 0) return sent;
-  Note(kTraceDebugInfo, "SendPacket() RTP transmission using external transport failed");
+  report().DebugInfo("SendPacket() RTP transmission using external transport failed");
   return -1;
 }
 
@@ -391,7 +366,7 @@ int32_t ChEBaseImpl::SendData(int32_t frame_type, uint8_t payload_type, uint32_t
                                 packed.payload_type, packed.kind, packed.timestamp);
   });
   if (sent >= 0) return 0;
-  Note(kTraceDebugInfo, "SendPacket() RTP transmission using external transport failed");
+  report().DebugInfo("SendPacket() RTP transmission using external transport failed");
   return -1;
 }
 

@@ -54,7 +54,7 @@ class ChEBaseImpl : public ChESharedData,
   int32_t RewindCaptureTestFile() override;
 
   int32_t GetVersion(char* text) override;
-  int32_t LastError() override { return statistics().LastError(); }
+  int32_t LastError() override { return report().LastError(); }
   int32_t SetOnHoldStatus(bool enable, int32_t mode) override;
   int32_t GetOnHoldStatus(bool* enabled, int32_t* mode) override;
   int32_t StartRecapPlaying() override;
@@ -146,16 +146,6 @@ class ChEBaseImpl : public ChESharedData,
   template <typename Stop, typename Select, typename Start>
   void FollowDeviceChanges(int32_t answer, int32_t command, const bool& wanted, Stop stop,
                            Select select, Start start);
-
-  void Note(TraceLevel level, const char* text) {
-    Trace::Add(level, kModuleAudioEngine, instance_id(), "%s", text);
-  }
-  // 0, or -1 with the error when the result is a failure.
-  int32_t Check(int32_t result, int32_t code, const char* message);
-  // The same for steps after which things go on.
-  void Warn(int32_t result, int32_t code, TraceLevel level, const char* message) {
-    if (result != 0) statistics().SetLastError(code, level, message);
-  }
 
   HostObject<AudioEngineObserver> observer_;
   HostObject<Transport> external_transport_;

@@ -10,19 +10,19 @@ int32_t ChEBaseImpl::InitTestADM(bool for_playout) {
 }
 
 int32_t ChEBaseImpl::TerminateTest() {
-  Note(kTraceApiCall, "TerminateTest()");
+  report().ApiCall("TerminateTest()");
   was_tested_ = true;
   return TerminateInternal();
 }
 
 int32_t ChEBaseImpl::StartTestSend(int32_t interval_ms) {
-  Note(kTraceApiCall, "StartTestSend");
+  report().ApiCall("StartTestSend");
   std::lock_guard<CriticalSectionWrapper> guard(api_lock());
   return tests_->StartTestSend(interval_ms);
 }
 
 int32_t ChEBaseImpl::StopTestSend() {
-  Note(kTraceApiCall, "StopTestSend");
+  report().ApiCall("StopTestSend");
   std::lock_guard<CriticalSectionWrapper> guard(api_lock());
   return tests_->StopTestSend();
 }

@@ -10,12 +10,6 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr int32_t kInvalidIndex = 8004;
-constexpr int32_t kInvalidArgument = 8005;
-constexpr int32_t kNoSendCodec = 8110;
-constexpr int32_t kNoReceiveCodec = 8111;
-constexpr int32_t kCodingFailed = 10027;
-
 bool IsNamed(const CodecInst& codec, const char* name) {
   return strncasecmp(codec.plname, name, kPayloadNameSize) == 0;
 }
@@ -41,33 +35,23 @@ void ToCaller(CodecInst* codec) { Convert(codec, &PacketSize::coding_module, &Pa
 
 }  // namespace
 
-ChECodecImpl::ChECodecImpl(ChESharedData* shared) : shared_(*shared) {
-  Trace::Add(kTraceMemory, kModuleAudioEngine, shared_.instance_id(), "ChECodecImpl() - ctor");
+ChECodecImpl::ChECodecImpl(ChESharedData* shared) : shared_(*shared), report_(shared->report()) {
+  report_.Memory("ChECodecImpl() - ctor");
 }
 
-ChECodecImpl::~ChECodecImpl() {
-  Trace::Add(kTraceMemory, kModuleAudioEngine, shared_.instance_id(), "~ChECodecImpl() - dtor");
-}
-
-int32_t ChECodecImpl::Refuse(const char* message) {
-  shared_.statistics().SetLastError(kInvalidArgument, kTraceError, message);
-  return -1;
-}
+ChECodecImpl::~ChECodecImpl() { report_.Memory("~ChECodecImpl() - dtor"); }
 
 int32_t ChECodecImpl::NumOfCodecs() {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(), "NumOfCodecs()");
+  report_.ApiCall("NumOfCodecs()");
   const int32_t count = AudioCodingModule::NumberOfCodecs();
-  Trace::Add(kTraceInfo, kModuleAudioEngine, shared_.instance_id(), "NumOfCodecs() => %u",
-             static_cast<unsigned>(count));
+  report_.Info("NumOfCodecs() => %u", static_cast<unsigned>(count));
   return count;
 }
 
 int32_t ChECodecImpl::GetCodec(int32_t index, CodecInst* codec) {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(),
-             "GetCodec(index=%d, codec=?)", index);
+  report_.ApiCall("GetCodec(index=%d, codec=?)", index);
   if (AudioCodingModule::Codec(index, codec) != 0) {
-    shared_.statistics().SetLastError(kInvalidIndex, kTraceError, "GetCodec() invalid index");
-    return -1;
+    return report_.Fail(kInvalidIndex, "GetCodec() invalid index");
   }
   ToCaller(codec);
   return 0;
@@ -76,82 +60,72 @@ int32_t ChECodecImpl::GetCodec(int32_t index, CodecInst* codec) {
 int32_t ChECodecImpl::SetSendCodec(const CodecInst& codec) {
   CodecInst checked = codec;
   Convert(&checked, &PacketSize::caller, &PacketSize::coding_module);
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(), "SetSendCodec(codec)");
-  if (!shared_.statistics().Initialized()) return -1;
+  report_.ApiCall("SetSendCodec(codec)");
+  if (!report_.Initialized()) return -1;
   if (IsNamed(checked, "L16") && checked.pacsize >= 960) {
-    return Refuse("SetSendCodec() invalid L16 packet size");
+    return report_.Fail(kInvalidArgument, "SetSendCodec() invalid L16 packet size");
   }
   if (IsNamed(checked, "CN") || IsNamed(checked, "TELEPHONE-EVENT") || IsNamed(checked, "RED")) {
-    return Refuse("SetSendCodec() invalid codec name");
+    return report_.Fail(kInvalidArgument, "SetSendCodec() invalid codec name");
   }
   if (checked.channels != 1 && checked.channels != 2) {
-    return Refuse("SetSendCodec() invalid number of channels");
+    return report_.Fail(kInvalidArgument, "SetSendCodec() invalid number of channels");
   }
-  if (!AudioCodingModule::IsCodecValid(checked)) return Refuse("SetSendCodec() invalid codec");
+  if (!AudioCodingModule::IsCodecValid(checked)) {
+    return report_.Fail(kInvalidArgument, "SetSendCodec() invalid codec");
+  }
   if (IsNamed(checked, "ZELK") || IsNamed(checked, "DRIM")) {
     const bool fixed_rate = ProfileIsZuapp() && codec.pltype == 85;
     shared_.coding()->SetZelkBitRate(fixed_rate ? 24000 : ProfileInt("zelkBitRate", 0));
   }
   if (shared_.coding()->RegisterSendCodec(codec) != 0) {
-    Trace::Add(kTraceError, kModuleAudioEngine, shared_.instance_id(),
-               "SetSendCodec() failed to register codec to ACM");
+    report_.Error("SetSendCodec() failed to register codec to ACM");
     return -1;
   }
   return 0;
 }
 
 int32_t ChECodecImpl::GetSendCodec(CodecInst* codec) {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(), "GetSendCodec(codec=?)");
-  if (!shared_.statistics().RequireInitialized("GetSendCodec")) return -1;
+  report_.ApiCall("GetSendCodec(codec=?)");
+  if (!report_.RequireInitialized("GetSendCodec")) return -1;
   if (shared_.coding()->SendCodec(codec) != 0) {
-    shared_.statistics().SetLastError(kNoSendCodec, kTraceError,
-                                      "GetSendCodec() failed to get send codec");
-    return -1;
+    return report_.Fail(kNoSendCodec, "GetSendCodec() failed to get send codec");
   }
   ToCaller(codec);
-  Trace::Add(kTraceInfo, kModuleAudioEngine, shared_.instance_id(),
-             "GetSendCodec() => plname=%.32s, pacsize=%d, plfreq=%d, channels=%d, rate=%d",
-             codec->plname, codec->pacsize, codec->plfreq, codec->channels, codec->rate);
+  report_.Info("GetSendCodec() => plname=%.32s, pacsize=%d, plfreq=%d, channels=%d, rate=%d",
+               codec->plname, codec->pacsize, codec->plfreq, codec->channels, codec->rate);
   return 0;
 }
 
 int32_t ChECodecImpl::GetRecCodec(CodecInst* codec) {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(), "GetRecCodec(codec=?)");
-  if (!shared_.statistics().RequireInitialized("GetRecCodec")) return -1;
+  report_.ApiCall("GetRecCodec(codec=?)");
+  if (!report_.RequireInitialized("GetRecCodec")) return -1;
   if (shared_.coding()->ReceiveCodec(codec) != 0) {
-    shared_.statistics().SetLastError(kNoReceiveCodec, kTraceError,
-                                      "GetRecCodec() failed to get received codec");
-    return -1;
+    return report_.Fail(kNoReceiveCodec, "GetRecCodec() failed to get received codec");
   }
   ToCaller(codec);
-  Trace::Add(kTraceInfo, kModuleAudioEngine, shared_.instance_id(),
-             "GetRecCodec() => plname=%.32s, pacsize=%d, plfreq=%d, channels=%d, rate=%d",
-             codec->plname, codec->pacsize, codec->plfreq, codec->channels, codec->rate);
+  report_.Info("GetRecCodec() => plname=%.32s, pacsize=%d, plfreq=%d, channels=%d, rate=%d",
+               codec->plname, codec->pacsize, codec->plfreq, codec->channels, codec->rate);
   return 0;
 }
 
 int32_t ChECodecImpl::SetVADStatus(bool enable, int32_t mode, bool disable_dtx) {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(),
-             "SetVADStatus(enable=%i, mode=%i, disableDTX=%i)", enable, mode, disable_dtx);
-  if (!shared_.statistics().RequireInitialized("SetVADStatus")) return -1;
+  report_.ApiCall("SetVADStatus(enable=%i, mode=%i, disableDTX=%i)", enable, mode, disable_dtx);
+  if (!report_.RequireInitialized("SetVADStatus")) return -1;
   const int32_t vad_mode = mode >= 1 && mode <= 3 ? mode : 0;
   if (shared_.coding()->SetVAD(enable && !disable_dtx, enable, vad_mode) != 0) {
-    shared_.statistics().SetLastError(kCodingFailed, kTraceError,
-                                      "SetVADStatus() failed to set VAD");
-    return -1;
+    return report_.Fail(kCodingFailed, "SetVADStatus() failed to set VAD");
   }
   return 0;
 }
 
 int32_t ChECodecImpl::GetVADStatus(bool* enabled, int32_t* mode, bool* disabled_dtx) {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(), "GetVADStatus");
-  if (!shared_.statistics().RequireInitialized("GetVADStatus")) return -1;
+  report_.ApiCall("GetVADStatus");
+  if (!report_.RequireInitialized("GetVADStatus")) return -1;
   bool dtx = false;
   int32_t vad_mode = 0;
   if (shared_.coding()->VAD(&dtx, enabled, &vad_mode) != 0) {
-    shared_.statistics().SetLastError(kCodingFailed, kTraceError,
-                                      "GetVADStatus() failed to get VAD status");
-    return -1;
+    return report_.Fail(kCodingFailed, "GetVADStatus() failed to get VAD status");
   }
   *disabled_dtx = !dtx;
   if (vad_mode >= 0 && vad_mode <= 3) *mode = vad_mode;
@@ -159,12 +133,10 @@ int32_t ChECodecImpl::GetVADStatus(bool* enabled, int32_t* mode, bool* disabled_
 }
 
 int32_t ChECodecImpl::SetDtxMode(int32_t mode) {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(), "SetDtxMode(mode=%i)", mode);
-  if (!shared_.statistics().RequireInitialized("SetDtxMode")) return -1;
+  report_.ApiCall("SetDtxMode(mode=%i)", mode);
+  if (!report_.RequireInitialized("SetDtxMode")) return -1;
   if (shared_.coding()->SetDtxMode(mode) != 0) {
-    shared_.statistics().SetLastError(kCodingFailed, kTraceError,
-                                      "SetDtxMode() failed to set Dtx Mode");
-    return -1;
+    return report_.Fail(kCodingFailed, "SetDtxMode() failed to set Dtx Mode");
   }
   return 0;
 }

@@ -25,9 +25,8 @@ class ChECodecImpl : public ChECodec {
   ~ChECodecImpl() override;
 
  private:
-  int32_t Refuse(const char* message);
-
   ChESharedData& shared_;
+  Reporter& report_;
 };
 
 }  // namespace OrvanRTC

@@ -4,12 +4,6 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr int32_t kInvalidArgument = 8005;
-constexpr int32_t kDeviceOperationFailed = 8090;
-constexpr int32_t kMicrophoneNotAccessible = 9004;
-constexpr int32_t kSpeakerNotAccessible = 9005;
-constexpr int32_t kDeviceModuleFailed = 10028;
-
 // By role for the two negative numbers. An index that the module's 16 bits cannot hold names no
 // device.
 template <typename ByRole, typename ByIndex>
@@ -22,57 +16,50 @@ int32_t SelectByNumber(int32_t index, ByRole by_role, ByIndex by_index) {
 
 }  // namespace
 
-void ChEHardwareImpl::Warn(int32_t result, int32_t code, const char* message) {
-  if (result != 0) shared_.statistics().SetLastError(code, kTraceWarning, message);
-}
-
 template <typename Select>
 int32_t ChEHardwareImpl::ChangePlayoutDevice(Select select) {
-  const auto trace = [this](TraceLevel level, const char* text) {
-    Trace::Add(level, kModuleAudioEngine, shared_.instance_id(), "%s", text);
-  };
   AudioDeviceModule* device = shared_.device();
   const bool was_playing = device->Playing();
   if (was_playing) {
-    trace(kTraceDebugInfo, "SetPlayoutDevice() device is modified while playout is active...");
+    report_.DebugInfo("SetPlayoutDevice() device is modified while playout is active...");
     if (device->StopPlayout() == -1) {
-      return Fail(kDeviceModuleFailed, "SetPlayoutDevice() unable to stop playout");
+      return report_.Fail(kDeviceModuleFailed, "SetPlayoutDevice() unable to stop playout");
     }
   }
   if (select() != 0) {
-    return Fail(kDeviceOperationFailed, "SetPlayoutDevice() unable to set the playout device");
+    return report_.Fail(kDeviceOperationFailed,
+                        "SetPlayoutDevice() unable to set the playout device");
   }
-  Warn(device->InitSpeaker(), kSpeakerNotAccessible, "SetPlayoutDevice() cannot access speaker");
+  report_.WarnIf(device->InitSpeaker() != 0, kSpeakerNotAccessible,
+                 "SetPlayoutDevice() cannot access speaker");
   bool stereo = false;
   device->StereoPlayoutIsAvailable(&stereo);
-  Warn(device->SetStereoPlayout(stereo), kDeviceOperationFailed,
-       "SetPlayoutDevice() failed to set stereo playout mode");
+  report_.WarnIf(device->SetStereoPlayout(stereo) != 0, kDeviceOperationFailed,
+                 "SetPlayoutDevice() failed to set stereo playout mode");
   if (!was_playing) return 0;
 
-  trace(kTraceDebugInfo, "SetPlayoutDevice() playout is now being restored...");
+  report_.DebugInfo("SetPlayoutDevice() playout is now being restored...");
   if (device->InitPlayout() != 0) {
-    trace(kTraceError, "SetPlayoutDevice() failed to initialize playout");
+    report_.Error("SetPlayoutDevice() failed to initialize playout");
     return -1;
   }
   if (device->StartPlayout() != 0) {
-    trace(kTraceError, "SetPlayoutDevice() failed to start playout");
+    report_.Error("SetPlayoutDevice() failed to start playout");
     return -1;
   }
   return 0;
 }
 
 int32_t ChEHardwareImpl::SetPlayoutDevice(const char* id) {
-  if (!id) return Fail(kInvalidArgument, "SetPlayoutDevice() invalid argument");
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(), "SetPlayoutDevice('%s')",
-             id);
+  if (!id) return report_.Fail(kInvalidArgument, "SetPlayoutDevice() invalid argument");
+  report_.ApiCall("SetPlayoutDevice('%s')", id);
   std::lock_guard<CriticalSectionWrapper> guard(shared_.api_lock());
   std::lock_guard<CriticalSectionWrapper> device_guard(shared_.device_lock());
   return ChangePlayoutDevice([this, id] { return shared_.device()->SetPlayoutDevice(id); });
 }
 
 int32_t ChEHardwareImpl::SetPlayoutDevice(int32_t index) {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(), "SetPlayoutDevice(index=%d)",
-             index);
+  report_.ApiCall("SetPlayoutDevice(index=%d)", index);
   std::lock_guard<CriticalSectionWrapper> guard(shared_.api_lock());
   std::lock_guard<CriticalSectionWrapper> device_guard(shared_.device_lock());
   AudioDeviceModule* device = shared_.device();
@@ -85,34 +72,32 @@ int32_t ChEHardwareImpl::SetPlayoutDevice(int32_t index) {
 
 template <typename Select>
 int32_t ChEHardwareImpl::ChangeRecordingDevice(int32_t channel, Select select) {
-  const auto trace = [this](TraceLevel level, const char* text) {
-    Trace::Add(level, kModuleAudioEngine, shared_.instance_id(), "%s", text);
-  };
   AudioDeviceModule* device = shared_.device();
   const bool was_recording = device->Recording();
   if (was_recording) {
-    trace(kTraceDebugInfo, "SetRecordingDevice() device is modified while recording is active...");
+    report_.DebugInfo("SetRecordingDevice() device is modified while recording is active...");
     if (device->StopRecording() == -1) {
-      return Fail(kDeviceModuleFailed, "SetRecordingDevice() unable to stop recording");
+      return report_.Fail(kDeviceModuleFailed, "SetRecordingDevice() unable to stop recording");
     }
   }
   const ChannelType side =
       channel == 0 || channel == 1 ? static_cast<ChannelType>(channel) : kChannelBoth;
-  Warn(device->SetRecordingChannel(side), kDeviceModuleFailed,
-       "SetRecordingChannel() unable to set the recording channel");
+  report_.WarnIf(device->SetRecordingChannel(side) != 0, kDeviceModuleFailed,
+                 "SetRecordingChannel() unable to set the recording channel");
   if (select() != 0) {
-    return Fail(kDeviceModuleFailed, "SetRecordingDevice() unable to set the recording device");
+    return report_.Fail(kDeviceModuleFailed,
+                        "SetRecordingDevice() unable to set the recording device");
   }
   PrepareMicrophone();
   if (!was_recording) return 0;
 
-  trace(kTraceDebugInfo, "SetRecordingDevice() recording is now being restored...");
+  report_.DebugInfo("SetRecordingDevice() recording is now being restored...");
   if (device->InitRecording() != 0) {
-    trace(kTraceError, "SetRecordingDevice() failed to initialize recording");
+    report_.Error("SetRecordingDevice() failed to initialize recording");
     return -1;
   }
   if (device->StartRecording() != 0) {
-    trace(kTraceError, "SetRecordingDevice() failed to start recording");
+    report_.Error("SetRecordingDevice() failed to start recording");
     return -1;
   }
   return 0;
@@ -120,21 +105,20 @@ int32_t ChEHardwareImpl::ChangeRecordingDevice(int32_t channel, Select select) {
 
 void ChEHardwareImpl::PrepareMicrophone() {
   AudioDeviceModule* device = shared_.device();
-  Warn(device->InitMicrophone(), kMicrophoneNotAccessible,
-       "SetRecordingDevice() cannot access microphone");
+  report_.WarnIf(device->InitMicrophone() != 0, kMicrophoneNotAccessible,
+                 "SetRecordingDevice() cannot access microphone");
   bool stereo = false;
-  Warn(device->StereoRecordingIsAvailable(&stereo), kDeviceOperationFailed,
-       "StereoRecordingIsAvailable() failed to query stereo recording");
-  Trace::Add(kTraceInfo, kModuleAudioDevice, -1, "%s:SetStereoRecording, stereo recording=%d",
-             "OrvanRTC::ChEHardwareImpl::SetRecordingDevicePart2", stereo);
-  Warn(device->SetStereoRecording(stereo), kDeviceOperationFailed,
-       "SetRecordingDevice() failed to set mono recording mode");
+  report_.WarnIf(device->StereoRecordingIsAvailable(&stereo) != 0, kDeviceOperationFailed,
+                 "StereoRecordingIsAvailable() failed to query stereo recording");
+  report_.Info("%s:SetStereoRecording, stereo recording=%d",
+               "OrvanRTC::ChEHardwareImpl::SetRecordingDevicePart2", stereo);
+  report_.WarnIf(device->SetStereoRecording(stereo) != 0, kDeviceOperationFailed,
+                 "SetRecordingDevice() failed to set mono recording mode");
 }
 
 int32_t ChEHardwareImpl::SetRecordingDevice(const char* id, int32_t channel, bool) {
-  if (!id) return Fail(kInvalidArgument, "SetRecordingDevice() invalid argument");
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(),
-             "SetRecordingDevice('%s', recordingChannel=%d)", id, channel);
+  if (!id) return report_.Fail(kInvalidArgument, "SetRecordingDevice() invalid argument");
+  report_.ApiCall("SetRecordingDevice('%s', recordingChannel=%d)", id, channel);
   std::lock_guard<CriticalSectionWrapper> guard(shared_.api_lock());
   std::lock_guard<CriticalSectionWrapper> device_guard(shared_.device_lock());
   return ChangeRecordingDevice(channel,
@@ -142,8 +126,7 @@ int32_t ChEHardwareImpl::SetRecordingDevice(const char* id, int32_t channel, boo
 }
 
 int32_t ChEHardwareImpl::SetRecordingDevice(int32_t index, int32_t channel, bool) {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(),
-             "SetRecordingDevice(index=%d, recordingChannel=%d)", index, channel);
+  report_.ApiCall("SetRecordingDevice(index=%d, recordingChannel=%d)", index, channel);
   std::lock_guard<CriticalSectionWrapper> guard(shared_.api_lock());
   std::lock_guard<CriticalSectionWrapper> device_guard(shared_.device_lock());
   AudioDeviceModule* device = shared_.device();

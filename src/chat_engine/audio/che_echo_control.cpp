@@ -5,19 +5,15 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr int32_t kInvalidArgument = 8005;
 constexpr int32_t kMobileMode = 4;
 
 }  // namespace
 
 int32_t ChEAudioProcessingImpl::SetEcStatus(bool enable, int32_t mode) {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(),
-             "SetEcStatus(enable=%d, mode=%d)", enable, mode);
-  if (!shared_.statistics().RequireInitialized("SetEcStatus")) return -1;
+  report_.ApiCall("SetEcStatus(enable=%d, mode=%d)", enable, mode);
+  if (!report_.RequireInitialized("SetEcStatus")) return -1;
   if (mode < 0 || mode > kMobileMode) {
-    shared_.statistics().SetLastError(kInvalidArgument, kTraceError,
-                                      "SetEcStatus() invalid EC mode");
-    return -1;
+    return report_.Fail(kInvalidArgument, "SetEcStatus() invalid EC mode");
   }
   const bool desktop = mode == 0 ? desktop_canceller_selected_.load() : mode != kMobileMode;
   const int32_t result =
@@ -29,43 +25,44 @@ int32_t ChEAudioProcessingImpl::SetEcStatus(bool enable, int32_t mode) {
 int32_t ChEAudioProcessingImpl::SwitchDesktopCanceller(bool enable, int32_t mode) {
   EchoCancellation* echo = near().echo_cancellation();
   if (enable) {
-    if (Check(near().echo_control_mobile()->Enable(false),
-              "SetEcStatus() failed to disable AECM") != 0) {
+    if (report_.Check(near().echo_control_mobile()->Enable(false), kProcessingFailed,
+                      "SetEcStatus() failed to disable AECM") != 0) {
       return -1;
     }
     if (near().echo_control_mobile()->is_enabled()) {
-      Warn("SetEcStatus() disable AECM before enabling AEC");
+      report_.Warn(kProcessingFailed, "SetEcStatus() disable AECM before enabling AEC");
     }
   }
-  if (Check(echo->Enable(enable), "SetEcStatus() failed to set AEC state") != 0) return -1;
-  return mode == 2 ? Check(echo->set_suppression_level(2),
-                           "SetEcStatus() failed to set aggressiveness to high")
-                   : Check(echo->set_suppression_level(1),
-                           "SetEcStatus() failed to set aggressiveness to moderate");
+  if (report_.Check(echo->Enable(enable), kProcessingFailed,
+                    "SetEcStatus() failed to set AEC state") != 0)
+    return -1;
+  return mode == 2 ? report_.Check(echo->set_suppression_level(2), kProcessingFailed,
+                                   "SetEcStatus() failed to set aggressiveness to high")
+                   : report_.Check(echo->set_suppression_level(1), kProcessingFailed,
+                                   "SetEcStatus() failed to set aggressiveness to moderate");
 }
 
 int32_t ChEAudioProcessingImpl::SwitchMobileControl(bool enable) {
   if (enable) {
-    if (Check(near().echo_cancellation()->Enable(false), "SetEcStatus() failed to disable AEC") !=
-        0) {
+    if (report_.Check(near().echo_cancellation()->Enable(false), kProcessingFailed,
+                      "SetEcStatus() failed to disable AEC") != 0) {
       return -1;
     }
     if (near().echo_cancellation()->is_enabled()) {
-      Warn("SetEcStatus() disable AEC before enabling AECM");
+      report_.Warn(kProcessingFailed, "SetEcStatus() disable AEC before enabling AECM");
     }
   }
-  return Check(near().echo_control_mobile()->Enable(enable),
-               "SetEcStatus() failed to set AECM state");
+  return report_.Check(near().echo_control_mobile()->Enable(enable), kProcessingFailed,
+                       "SetEcStatus() failed to set AECM state");
 }
 
 int32_t ChEAudioProcessingImpl::GetEcStatus(bool* enabled, int32_t* mode) {
-  if (!Begin("GetEcStatus()", "GetEcStatus")) return -1;
+  if (!report_.Begin("GetEcStatus()", "GetEcStatus")) return -1;
   const bool desktop = desktop_canceller_selected_;
   *enabled = desktop ? near().echo_cancellation()->is_enabled()
                      : near().echo_control_mobile()->is_enabled();
   *mode = desktop ? 3 : kMobileMode;
-  Trace::Add(kTraceInfo, kModuleAudioEngine, shared_.instance_id(),
-             "GetEcStatus() => enabled=%i, mode=%i", *enabled, *mode);
+  report_.Info("GetEcStatus() => enabled=%i, mode=%i", *enabled, *mode);
   return 0;
 }
 
@@ -74,8 +71,8 @@ int32_t ChEAudioProcessingImpl::EnableDriftCompensation(bool enable) {
                        << ": "
                        << "enable"
                        << "=" << enable;
-  if (shared_.statistics().RequireInitialized("EnableDriftCompensation")) {
-    Warn("Drift compensation is not supported on this platform.");
+  if (report_.RequireInitialized("EnableDriftCompensation")) {
+    report_.Warn(kProcessingFailed, "Drift compensation is not supported on this platform.");
   }
   return -1;
 }
@@ -83,18 +80,17 @@ int32_t ChEAudioProcessingImpl::EnableDriftCompensation(bool enable) {
 bool ChEAudioProcessingImpl::DriftCompensationEnabled() {
   ENGINE_LOG(kLogInfo) << "OrvanRTC::ChEAudioProcessingImpl::DriftCompensationEnabled"
                        << ": ";
-  return shared_.statistics().RequireInitialized("DriftCompensationEnabled") &&
+  return report_.RequireInitialized("DriftCompensationEnabled") &&
          near().echo_cancellation()->is_drift_compensation_enabled();
 }
 
 int32_t ChEAudioProcessingImpl::SetDelayOffsetMs(int32_t offset) {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(),
-             "SetDelayOffsetMs(offset = %d)", offset);
+  report_.ApiCall("SetDelayOffsetMs(offset = %d)", offset);
   return near().set_delay_offset_ms(offset);
 }
 
 int32_t ChEAudioProcessingImpl::DelayOffsetMs() {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(), "DelayOffsetMs()");
+  report_.ApiCall("DelayOffsetMs()");
   return near().delay_offset_ms();
 }
 
@@ -108,92 +104,87 @@ int32_t ChEAudioProcessingImpl::EnableNlp(bool enable) {
 }
 
 int32_t ChEAudioProcessingImpl::EnableAutoDelayOffset(bool enable) {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(),
-             "EnableAutoDelayOffset(enable = %d)", enable);
+  report_.ApiCall("EnableAutoDelayOffset(enable = %d)", enable);
   return near().echo_cancellation()->enable_auto_delay_offset(enable);
 }
 
 bool ChEAudioProcessingImpl::AutoDelayOffsetEnabled() {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(), "AutoDelayOffsetEnabled()");
+  report_.ApiCall("AutoDelayOffsetEnabled()");
   return near().echo_cancellation()->is_auto_delay_offset_enabled();
 }
 
 int32_t ChEAudioProcessingImpl::SetAECMMode(int32_t route_mode, bool comfort_noise,
                                             int32_t magic_id) {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(), "SetAECMMode(mode = %d)",
-             route_mode);
-  if (!shared_.statistics().RequireInitialized("SetAecmMode")) return -1;
+  report_.ApiCall("SetAECMMode(mode = %d)", route_mode);
+  if (!report_.RequireInitialized("SetAecmMode")) return -1;
   EchoControlMobile* echo = near().echo_control_mobile();
-  if (Check(echo->set_routing_mode(route_mode), "SetAECMMode() failed to set AECM routing mode") !=
-          0 ||
-      Check(echo->enable_comfort_noise(comfort_noise),
-            "SetAECMMode() failed to set comfort noise state for AECM") != 0) {
+  if (report_.Check(echo->set_routing_mode(route_mode), kProcessingFailed,
+                    "SetAECMMode() failed to set AECM routing mode") != 0 ||
+      report_.Check(echo->enable_comfort_noise(comfort_noise), kProcessingFailed,
+                    "SetAECMMode() failed to set comfort noise state for AECM") != 0) {
     return -1;
   }
-  return Check(echo->set_magic_id(magic_id),
-               "SetAECMMode() failed to set magic ID for near-end AECM");
+  return report_.Check(echo->set_magic_id(magic_id), kProcessingFailed,
+                       "SetAECMMode() failed to set magic ID for near-end AECM");
 }
 
 int32_t ChEAudioProcessingImpl::SetEcMetricsStatus(bool enable) {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(),
-             "SetEcMetricsStatus(enable=%d)", enable);
-  if (!shared_.statistics().RequireInitialized("SetEcMetricsStatus")) return -1;
+  report_.ApiCall("SetEcMetricsStatus(enable=%d)", enable);
+  if (!report_.RequireInitialized("SetEcMetricsStatus")) return -1;
   EchoCancellation* echo = near().echo_cancellation();
-  return Check(echo->enable_metrics(enable) != 0 || echo->enable_delay_logging(enable) != 0,
-               "SetEcMetricsStatus() unable to set EC metrics mode");
+  return report_.Check(echo->enable_metrics(enable) != 0 || echo->enable_delay_logging(enable) != 0,
+                       kProcessingFailed, "SetEcMetricsStatus() unable to set EC metrics mode");
 }
 
 int32_t ChEAudioProcessingImpl::GetEcMetricsStatus(bool* enabled) {
-  if (!Begin("GetEcMetricsStatus(enabled=?)", "GetEcMetricsStatus")) return -1;
+  if (!report_.Begin("GetEcMetricsStatus(enabled=?)", "GetEcMetricsStatus")) return -1;
   EchoCancellation* echo = near().echo_cancellation();
-  if (Check(echo->are_metrics_enabled() != echo->is_delay_logging_enabled(),
-            "GetEcMetricsStatus() delay logging and echo mode are not the same") != 0) {
+  if (report_.Check(echo->are_metrics_enabled() != echo->is_delay_logging_enabled(),
+                    kProcessingFailed,
+                    "GetEcMetricsStatus() delay logging and echo mode are not the same") != 0) {
     return -1;
   }
   *enabled = echo->are_metrics_enabled();
-  Trace::Add(kTraceInfo, kModuleAudioEngine, shared_.instance_id(),
-             "GetEcMetricsStatus() => enabled=%d", *enabled);
+  report_.Info("GetEcMetricsStatus() => enabled=%d", *enabled);
   return 0;
 }
 
 int32_t ChEAudioProcessingImpl::GetEchoMetrics(int32_t* erl, int32_t* erle, int32_t* rerl,
                                                int32_t* a_nlp) {
-  if (!Begin("GetEchoMetrics(ERL=?, ERLE=?, RERL=?, A_NLP=?)", "GetEchoMetrics")) return -1;
+  if (!report_.Begin("GetEchoMetrics(ERL=?, ERLE=?, RERL=?, A_NLP=?)", "GetEchoMetrics")) return -1;
   if (!near().echo_cancellation()->is_enabled()) {
-    Warn("GetEchoMetrics() AudioProcessingModule AEC is not enabled");
+    report_.Warn(kProcessingFailed, "GetEchoMetrics() AudioProcessingModule AEC is not enabled");
     return -1;
   }
   EchoCancellation::Metrics metrics;
   if (near().echo_cancellation()->GetMetrics(&metrics) != 0) {
-    Trace::Add(kTraceError, kModuleAudioEngine, shared_.instance_id(),
-               "GetEchoMetrics(), AudioProcessingModule metrics error");
+    report_.Error("GetEchoMetrics(), AudioProcessingModule metrics error");
     return -1;
   }
   *erl = metrics.echo_return_loss.instant;
   *erle = metrics.echo_return_loss_enhancement.instant;
   *rerl = metrics.residual_echo_return_loss.instant;
   *a_nlp = metrics.a_nlp.instant;
-  Trace::Add(kTraceInfo, kModuleAudioEngine, shared_.instance_id(),
-             "GetEchoMetrics() => ERL=%d, ERLE=%d, RERL=%d, A_NLP=%d", *erl, *erle, *rerl, *a_nlp);
+  report_.Info("GetEchoMetrics() => ERL=%d, ERLE=%d, RERL=%d, A_NLP=%d", *erl, *erle, *rerl,
+               *a_nlp);
   return 0;
 }
 
 int32_t ChEAudioProcessingImpl::GetEcDelayMetrics(int32_t* median, int32_t* std) {
-  if (!Begin("GetEcDelayMetrics(median=?, std=?)", "GetEcDelayMetrics")) return -1;
+  if (!report_.Begin("GetEcDelayMetrics(median=?, std=?)", "GetEcDelayMetrics")) return -1;
   if (!near().echo_cancellation()->is_enabled()) {
-    Warn("GetEcDelayMetrics() AudioProcessingModule AEC is not enabled");
+    report_.Warn(kProcessingFailed, "GetEcDelayMetrics() AudioProcessingModule AEC is not enabled");
     return -1;
   }
   float fraction = 0;
   if (near().echo_cancellation()->GetDelayMetrics(median, std, &fraction) != 0) {
-    Trace::Add(kTraceError, kModuleAudioEngine, shared_.instance_id(),
-               "GetEcDelayMetrics(), AudioProcessingModule delay-logging error");
+    report_.Error("GetEcDelayMetrics(), AudioProcessingModule delay-logging error");
     return -1;
   }
-  Trace::Add(kTraceInfo, kModuleAudioEngine, shared_.instance_id(),
-             "GetEcDelayMetrics() => delay_median=%d, delay_std=%d, delay_frac = %f, "
-             "delay_offset=%d",
-             *median, *std, static_cast<double>(fraction), near().delay_offset_ms());
+  report_.Info(
+      "GetEcDelayMetrics() => delay_median=%d, delay_std=%d, delay_frac = %f, "
+      "delay_offset=%d",
+      *median, *std, static_cast<double>(fraction), near().delay_offset_ms());
   return 0;
 }
 

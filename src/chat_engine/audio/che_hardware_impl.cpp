@@ -4,64 +4,38 @@
 #include <cstring>
 
 namespace OrvanRTC {
-namespace {
 
-constexpr int32_t kNotSupported = 8003;
-constexpr int32_t kInvalidArgument = 8005;
-constexpr int32_t kNoProcessorLoad = 8089;
-constexpr int32_t kAlreadyInitialised = 8112;
-constexpr int32_t kNoDeviceName = 9013;
-constexpr int32_t kPlayoutDeviceError = 10001;
-constexpr int32_t kLayerError = 10009;
-constexpr int32_t kRecordingDeviceError = 10010;
-
-}  // namespace
-
-ChEHardwareImpl::ChEHardwareImpl(ChESharedData* shared) : shared_(*shared) {
-  Trace::Add(kTraceMemory, kModuleAudioEngine, shared_.instance_id(), "ChEHardwareImpl() - ctor");
+ChEHardwareImpl::ChEHardwareImpl(ChESharedData* shared)
+    : shared_(*shared), report_(shared->report()) {
+  report_.Memory("ChEHardwareImpl() - ctor");
 }
 
-ChEHardwareImpl::~ChEHardwareImpl() {
-  Trace::Add(kTraceMemory, kModuleAudioEngine, shared_.instance_id(), "~ChEHardwareImpl() - dtor");
-}
-
-void ChEHardwareImpl::TraceCall(const char* text) {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(), "%s", text);
-}
+ChEHardwareImpl::~ChEHardwareImpl() { report_.Memory("~ChEHardwareImpl() - dtor"); }
 
 bool ChEHardwareImpl::Begin(const char* operation) {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(),
-             "OrvanRTC::ChEHardwareImpl::%s", operation);
-  return shared_.statistics().RequireInitialized(operation);
-}
-
-int32_t ChEHardwareImpl::Fail(int32_t code, const char* message) {
-  shared_.statistics().SetLastError(code, kTraceError, message);
-  return -1;
+  report_.ApiCall("OrvanRTC::ChEHardwareImpl::%s", operation);
+  return report_.RequireInitialized(operation);
 }
 
 int32_t ChEHardwareImpl::GetNumOfRecordingDevices(int32_t* devices) {
-  TraceCall("GetNumOfRecordingDevices(devices=?)");
+  report_.ApiCall("GetNumOfRecordingDevices(devices=?)");
   *devices = shared_.device()->RecordingDevices();
-  Trace::Add(kTraceInfo, kModuleAudioEngine, shared_.instance_id(), "  Output: devices=%d",
-             *devices);
+  report_.Info("  Output: devices=%d", *devices);
   return 0;
 }
 
 int32_t ChEHardwareImpl::GetNumOfPlayoutDevices(int32_t* devices) {
-  TraceCall("GetNumOfPlayoutDevices(devices=?)");
+  report_.ApiCall("GetNumOfPlayoutDevices(devices=?)");
   *devices = shared_.device()->PlayoutDevices();
-  Trace::Add(kTraceInfo, kModuleAudioEngine, shared_.instance_id(), "  Output: devices=%d",
-             *devices);
+  report_.Info("  Output: devices=%d", *devices);
   return 0;
 }
 
 int32_t ChEHardwareImpl::GetDeviceName(int32_t index, char* name, char* guid, bool recording) {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(), "Get%sDeviceName(index=%d)",
-             recording ? "Recording" : "Playout", index);
+  report_.ApiCall("Get%sDeviceName(index=%d)", recording ? "Recording" : "Playout", index);
   if (!name) {
-    return Fail(kInvalidArgument, recording ? "GetRecordingDeviceName() invalid argument"
-                                            : "GetPlayoutDeviceName() invalid argument");
+    return report_.Fail(kInvalidArgument, recording ? "GetRecordingDeviceName() invalid argument"
+                                                    : "GetPlayoutDeviceName() invalid argument");
   }
   // Index -1, the default communication device, is the module's 65535; others must not be cut.
   char device_name[kDeviceTextSize] = {}, device_guid[kDeviceTextSize] = {};
@@ -70,16 +44,15 @@ int32_t ChEHardwareImpl::GetDeviceName(int32_t index, char* name, char* guid, bo
   if (index < -1 || index >= UINT16_MAX ||
       (recording ? device->RecordingDeviceName(device_index, device_name, device_guid)
                  : device->PlayoutDeviceName(device_index, device_name, device_guid)) != 0) {
-    return Fail(kNoDeviceName, recording ? "GetRecordingDeviceName() failed to get device name"
-                                         : "GetPlayoutDeviceName() failed to get device name");
+    return report_.Fail(kNoDeviceName, recording
+                                           ? "GetRecordingDeviceName() failed to get device name"
+                                           : "GetPlayoutDeviceName() failed to get device name");
   }
   memcpy(name, device_name, sizeof(device_name));
-  Trace::Add(kTraceInfo, kModuleAudioEngine, shared_.instance_id(), "  Output: strNameUTF8=%s",
-             name);
+  report_.Info("  Output: strNameUTF8=%s", name);
   if (guid) {
     memcpy(guid, device_guid, sizeof(device_guid));
-    Trace::Add(kTraceInfo, kModuleAudioEngine, shared_.instance_id(), "  Output: strGuidUTF8=%s",
-               guid);
+    report_.Info("  Output: strGuidUTF8=%s", guid);
   }
   return 0;
 }
@@ -93,60 +66,55 @@ int32_t ChEHardwareImpl::GetPlayoutDeviceName(int32_t index, char* name, char* g
 }
 
 int32_t ChEHardwareImpl::GetRecordingDeviceStatus(bool* available) {
-  TraceCall("GetRecordingDeviceStatus()");
-  if (!shared_.statistics().RequireInitialized("GetRecordingDeviceStatus")) return -1;
+  report_.ApiCall("GetRecordingDeviceStatus()");
+  if (!report_.RequireInitialized("GetRecordingDeviceStatus")) return -1;
   if (shared_.device()->RecordingIsAvailable(available) != 0) {
-    return Fail(kRecordingDeviceError, "  Audio Device error");
+    return report_.Fail(kRecordingDeviceError, "  Audio Device error");
   }
-  Trace::Add(kTraceInfo, kModuleAudioEngine, shared_.instance_id(), "  Output: isAvailable = %d)",
-             *available);
+  report_.Info("  Output: isAvailable = %d)", *available);
   return 0;
 }
 
 int32_t ChEHardwareImpl::GetPlayoutDeviceStatus(bool* available) {
-  TraceCall("GetPlayoutDeviceStatus()");
-  if (!shared_.statistics().RequireInitialized("GetPlayoutDeviceStatus")) return -1;
+  report_.ApiCall("GetPlayoutDeviceStatus()");
+  if (!report_.RequireInitialized("GetPlayoutDeviceStatus")) return -1;
   if (shared_.device()->PlayoutIsAvailable(available) != 0) {
-    return Fail(kPlayoutDeviceError, "  Audio Device error");
+    return report_.Fail(kPlayoutDeviceError, "  Audio Device error");
   }
-  Trace::Add(kTraceInfo, kModuleAudioEngine, shared_.instance_id(), "  Output: isAvailable = %d)",
-             *available);
+  report_.Info("  Output: isAvailable = %d)", *available);
   return 0;
 }
 
 int32_t ChEHardwareImpl::GetCurrentRecordingDevice(char* id) {
-  TraceCall("GetCurrentRecordingDevice()");
-  if (!id) return Fail(kInvalidArgument, "GetCurrentRecordingDevice() invalid argument");
+  report_.ApiCall("GetCurrentRecordingDevice()");
+  if (!id) return report_.Fail(kInvalidArgument, "GetCurrentRecordingDevice() invalid argument");
   return shared_.device()->RecordingDeviceId(id);
 }
 
 int32_t ChEHardwareImpl::GetCurrentPlayoutDevice(char* id) {
-  TraceCall("GetCurrentPlayoutDevice()");
-  if (!id) return Fail(kInvalidArgument, "GetCurrentPlayoutDevice() invalid argument");
+  report_.ApiCall("GetCurrentPlayoutDevice()");
+  if (!id) return report_.Fail(kInvalidArgument, "GetCurrentPlayoutDevice() invalid argument");
   return shared_.device()->PlayoutDeviceId(id);
 }
 
 int32_t ChEHardwareImpl::SetAudioDeviceLayer(int32_t layer) {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(),
-             "SetAudioDeviceLayer(audioLayer=%d)", layer);
+  report_.ApiCall("SetAudioDeviceLayer(audioLayer=%d)", layer);
   std::lock_guard<CriticalSectionWrapper> guard(shared_.api_lock());
-  if (shared_.statistics().Initialized()) {
-    shared_.statistics().SetLastError(kAlreadyInitialised, kTraceError);
-    return -1;
+  if (report_.Initialized()) {
+    return report_.Fail(kAlreadyInitialised);
   }
   return shared_.SetAudioDeviceLayer(layer >= 1 && layer <= 4 ? layer : 0);
 }
 
 int32_t ChEHardwareImpl::GetAudioDeviceLayer(int32_t* layer) {
-  TraceCall("GetAudioDeviceLayer(devices=?)");
+  report_.ApiCall("GetAudioDeviceLayer(devices=?)");
   AudioLayer active = static_cast<AudioLayer>(shared_.audio_layer());
   if (shared_.device() && shared_.device()->ActiveAudioLayer(&active) != 0) {
-    return Fail(kLayerError, "  Audio Device error");
+    return report_.Fail(kLayerError, "  Audio Device error");
   }
-  if (active < 0 || active > 4) return Fail(kLayerError, "  unknown audio layer");
+  if (active < 0 || active > 4) return report_.Fail(kLayerError, "  unknown audio layer");
   *layer = active;
-  Trace::Add(kTraceInfo, kModuleAudioEngine, shared_.instance_id(), "  Output: audioLayer=%d",
-             *layer);
+  report_.Info("  Output: audioLayer=%d", *layer);
   return 0;
 }
 
@@ -156,67 +124,64 @@ int32_t ChEHardwareImpl::UseExternalDevice(bool use) {
 }
 
 int32_t ChEHardwareImpl::GetSpeakerVolume(uint32_t* volume) {
-  TraceCall("GetSpeakerVolume()");
+  report_.ApiCall("GetSpeakerVolume()");
   return shared_.device()->SpeakerVolume(volume);
 }
 
 int32_t ChEHardwareImpl::GetMicrophoneVolume(uint32_t* volume) {
-  TraceCall("GetMicrophoneVolume()");
+  report_.ApiCall("GetMicrophoneVolume()");
   return shared_.device()->MicrophoneVolume(volume);
 }
 
 int32_t ChEHardwareImpl::SetSpeakerVolume(uint32_t volume) {
-  TraceCall("SetSpeakerVolume()");
+  report_.ApiCall("SetSpeakerVolume()");
   return shared_.device()->SetSpeakerVolume(volume);
 }
 
 int32_t ChEHardwareImpl::SetMicrophoneVolume(uint32_t volume) {
-  TraceCall("SetMicrophoneVolume()");
+  report_.ApiCall("SetMicrophoneVolume()");
   return shared_.device()->SetMicrophoneVolume(volume);
 }
 
 int32_t ChEHardwareImpl::GetCPULoad(int32_t* percent) {
-  TraceCall("GetCPULoad()");
-  if (!shared_.statistics().RequireInitialized("GetCPULoad")) return -1;
+  report_.ApiCall("GetCPULoad()");
+  if (!report_.RequireInitialized("GetCPULoad")) return -1;
   uint16_t load = 0;
   if (shared_.device()->CPULoad(&load) != 0) {
-    return Fail(kNoProcessorLoad, "  error getting system CPU load");
+    return report_.Fail(kNoProcessorLoad, "  error getting system CPU load");
   }
   *percent = load;
-  Trace::Add(kTraceInfo, kModuleAudioEngine, shared_.instance_id(), "  Output: loadPercent = %d",
-             *percent);
+  report_.Info("  Output: loadPercent = %d", *percent);
   return 0;
 }
 
 int32_t ChEHardwareImpl::RefuseUnsupported(const char* message, const char* operation) {
-  if (!shared_.statistics().RequireInitialized(operation)) return -1;
-  return Fail(kNotSupported, message);
+  if (!report_.RequireInitialized(operation)) return -1;
+  return report_.Fail(kNotSupported, message);
 }
 
 int32_t ChEHardwareImpl::ResetAudioDevice() {
-  TraceCall("ResetAudioDevice()");
+  report_.ApiCall("ResetAudioDevice()");
   return RefuseUnsupported("  no support for resetting sound device", "ResetAudioDevice");
 }
 
 int32_t ChEHardwareImpl::AudioDeviceControl(int32_t first, int32_t second, int32_t third) {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(),
-             "AudioDeviceControl(%i, %i, %i)", first, second, third);
+  report_.ApiCall("AudioDeviceControl(%i, %i, %i)", first, second, third);
   return RefuseUnsupported("  no support for resetting sound device", "AudioDeviceControl");
 }
 
 int32_t ChEHardwareImpl::NotifyLoudspeakerStatus(bool) {
-  return shared_.statistics().RequireInitialized("NotifyLoudspeakerStatus") ? 0 : -1;
+  return report_.RequireInitialized("NotifyLoudspeakerStatus") ? 0 : -1;
 }
 
 int32_t ChEHardwareImpl::SetLoudspeakerStatus(bool enable) {
-  Trace::Add(kTraceApiCall, kModuleAudioEngine, shared_.instance_id(),
-             "SetLoudspeakerStatus(enable=%i)", enable);
+  report_.ApiCall("SetLoudspeakerStatus(enable=%i)", enable);
   return RefuseUnsupported("  no support for setting loudspeaker status", "SetLoudspeakerStatus");
 }
 
 int32_t ChEHardwareImpl::GetLoudspeakerStatus(bool*) {
-  TraceCall("GetLoudspeakerStatus()");
-  return Fail(kNotSupported, "  no support for setting loudspeaker status");
+  report_.ApiCall("GetLoudspeakerStatus()");
+  return report_.Fail(kNotSupported, "  no support for setting loudspeaker status");
 }
 
 int32_t ChEHardwareImpl::SetRecordingSampleRate(uint32_t rate) {

@@ -50,11 +50,8 @@ class ChEHardwareImpl : public ChEHardware {
   ~ChEHardwareImpl() override;
 
  private:
-  void TraceCall(const char* text);
   // Traces the operation's full name; false, with the error, while the engine is not initialised.
   bool Begin(const char* operation);
-  int32_t Fail(int32_t code, const char* message);
-  void Warn(int32_t result, int32_t code, const char* message);
   int32_t RefuseUnsupported(const char* message, const char* operation);
   int32_t GetDeviceName(int32_t index, char* name, char* guid, bool recording);
   template <typename Select>
@@ -64,6 +61,7 @@ class ChEHardwareImpl : public ChEHardware {
   void PrepareMicrophone();
 
   ChESharedData& shared_;
+  Reporter& report_;
 };
 
 }  // namespace OrvanRTC

@@ -26,8 +26,6 @@ class ChENetworkImpl : public ChENetwork {
   ~ChENetworkImpl() override;
 
  private:
-  bool IsInitialized();
-
   ChEBaseImpl& base_;
 };
 

@@ -26,10 +26,10 @@ class ChEVideoSyncImpl : public ChEVideoSync {
   ~ChEVideoSyncImpl() override;
 
  private:
-  bool IsInitialized();
   bool HasPlayer(uint32_t uid);
 
   ChESharedData& shared_;
+  Reporter& report_;
 };
 
 }  // namespace OrvanRTC

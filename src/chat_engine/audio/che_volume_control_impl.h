@@ -33,12 +33,11 @@ class ChEVolumeControlImpl : public ChEVolumeControl {
   ~ChEVolumeControlImpl() override;
 
  private:
-  bool Begin(const char* trace, const char* operation);
-  int32_t Fail(int32_t code, const char* message);
   int32_t Answer(const char* format_name, uint32_t value);
   bool StereoPlayoutIsAvailable();
 
   ChESharedData& shared_;
+  Reporter& report_;
 };
 
 }  // namespace OrvanRTC

@@ -10,14 +10,6 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr int32_t kDeviceOperationFailed = 8090;
-constexpr int32_t kMicrophoneNotAccessible = 9004;
-constexpr int32_t kSpeakerNotAccessible = 9005;
-constexpr int32_t kDeviceModuleFailed = 10028;
-constexpr int32_t kStopTestSendFailed = 10030;
-constexpr int32_t kStopTestPlayoutFailed = 10031;
-constexpr int32_t kNoFile = 10036;
-
 // Speech in another format, with which a phone may have recorded its introduction.
 bool IsAmr(const char* path) {
   char head[5] = {};
@@ -37,7 +29,7 @@ DeviceTests::~DeviceTests() = default;
 
 int32_t DeviceTests::Check(int32_t result, const char* message) {
   if (result == 0) return 0;
-  Trace::Add(kTraceError, kModuleAudioEngine, shared_.instance_id(), "%s", message);
+  shared_.report().Error("%s", message);
   return -1;
 }
 
@@ -46,13 +38,13 @@ int32_t DeviceTests::InitTestADM(bool for_playout, AudioTransport* engine) {
   AudioDeviceModule* device = shared_.device();
   if (!transport_) transport_ = std::make_unique<DeviceTestTransport>(&jitter_statistics_);
   if (device->RegisterAudioCallback(transport_.get()) != 0) {
-    shared_.statistics().SetLastError(
-        kDeviceModuleFailed, kTraceWarning,
+    shared_.report().Warn(
+        kDeviceModuleFailed,
         "ChEBaseImpl::InitTestADM() failed to register audio callback for the ADM");
   }
   if (device->Init() != 0) {
-    shared_.statistics().SetLastError(kDeviceModuleFailed, kTraceError,
-                                      "ChEBaseImpl::InitTestADM() failed to initialize the ADM");
+    shared_.report().Fail(kDeviceModuleFailed,
+                          "ChEBaseImpl::InitTestADM() failed to initialize the ADM");
     device->RegisterAudioCallback(engine);
     return -1;
   }
@@ -62,7 +54,7 @@ int32_t DeviceTests::InitTestADM(bool for_playout, AudioTransport* engine) {
   } else {
     PrepareRecordingDevice();
   }
-  shared_.statistics().SetInitialized(true);
+  shared_.report().SetInitialized(true);
   return 0;
 }
 
@@ -79,8 +71,8 @@ int32_t DeviceTests::SelectRecordingDevice() {
 }
 
 void DeviceTests::PreparePlayoutDevice() {
-  const auto warn = [this](int32_t code, const char* message) {
-    shared_.statistics().SetLastError(code, kTraceDebugInfo, message);
+  const auto warn = [this](AudioEngineError code, const char* message) {
+    shared_.report().Warn(code, message, kTraceDebugInfo);
   };
   AudioDeviceModule* device = shared_.device();
   if (SelectPlayoutDevice() != 0) {
@@ -101,8 +93,8 @@ void DeviceTests::PreparePlayoutDevice() {
 }
 
 void DeviceTests::PrepareRecordingDevice() {
-  const auto warn = [this](int32_t code, const char* message) {
-    shared_.statistics().SetLastError(code, kTraceDebugInfo, message);
+  const auto warn = [this](AudioEngineError code, const char* message) {
+    shared_.report().Warn(code, message, kTraceDebugInfo);
   };
   AudioDeviceModule* device = shared_.device();
   if (SelectRecordingDevice() != 0) {
@@ -140,9 +132,7 @@ int32_t DeviceTests::StartTestSend(int32_t interval_ms) {
 int32_t DeviceTests::StopTestSend() {
   std::lock_guard<CriticalSectionWrapper> device_guard(shared_.device_lock());
   if (shared_.device()->StopRecording() != 0) {
-    shared_.statistics().SetLastError(kStopTestSendFailed, kTraceError,
-                                      "StopTestSend() failed to stop recording");
-    return -1;
+    return shared_.report().Fail(kStopTestSendFailed, "StopTestSend() failed to stop recording");
   }
   if (transport_) transport_->ReportLevels(false);
   return 0;
@@ -175,9 +165,7 @@ int32_t DeviceTests::StopTestPlayout() {
   playing_ = false;
   std::lock_guard<CriticalSectionWrapper> device_guard(shared_.device_lock());
   if (shared_.device()->StopPlayout() == 0) return 0;
-  shared_.statistics().SetLastError(kStopTestPlayoutFailed, kTraceError,
-                                    "StopPlayout() failed to stop playout");
-  return -1;
+  return shared_.report().Fail(kStopTestPlayoutFailed, "StopPlayout() failed to stop playout");
 }
 
 // The settings of the processing stay until the engine is initialised anew.

@@ -7,7 +7,7 @@
 
 #include "common/numbers.h"
 #include "modules/audio_processing/audio_processing.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
@@ -27,7 +27,7 @@ int32_t FarEndFile::Start(const char* path, int32_t loops, bool inject, bool rep
 }
 
 void FarEndFile::Stop() {
-  Trace::Add(kTraceInfo, kModuleAudioEngine, -1, "OutputMixer::StopRenderFarendAudioFile()");
+  Tracer(kModuleAudioEngine).Info("OutputMixer::StopRenderFarendAudioFile()");
   std::unique_ptr<AudioFileReader> reader;
   std::lock_guard<std::mutex> guard(lock_);
   std::swap(reader_, reader);
@@ -35,7 +35,7 @@ void FarEndFile::Stop() {
 }
 
 void FarEndFile::Pause(bool pause) {
-  Trace::Add(kTraceInfo, kModuleAudioEngine, -1, "OutputMixer::PauseRenderFarendAudioFile()");
+  Tracer(kModuleAudioEngine).Info("OutputMixer::PauseRenderFarendAudioFile()");
   std::lock_guard<std::mutex> guard(lock_);
   playing_ = !pause && reader_;
 }
@@ -89,8 +89,7 @@ bool FarEndFile::PlayBlock(AudioFrame* frame) {
       Resample(block_, count / channels, channels, reader_->SampleRate(), frame->data_,
                kMaxDataSizeSamples, frame->num_channels_, frame->sample_rate_hz_, &resampler_);
   if (result < 0) {
-    Trace::Add(kTraceInfo, kModuleAudioEngine, -1,
-               "OutputMixer::MixAudioFileOnFarend(), resample error");
+    Tracer(kModuleAudioEngine).Info("OutputMixer::MixAudioFileOnFarend(), resample error");
     return false;
   }
   frame->samples_per_channel_ = frame->sample_rate_hz_ / 100;

@@ -6,7 +6,7 @@
 
 #include "engine_profile/engine_profile.h"
 #include "modules/audio_processing/audio_processing.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
@@ -39,12 +39,11 @@ HostObject<AudioFrameObserver>& GetAudioFrameObserver() {
 
 std::unique_ptr<OutputMixer> OutputMixer::Create(int32_t instance_id, AudioProcessing* near_end,
                                                  HostObject<JitterStatisticsCallback>* statistics) {
-  Trace::Add(kTraceMemory, kModuleAudioEngine, instance_id, "OutputMixer::Create(instanceId=%d)",
-             instance_id);
+  Tracer(kModuleAudioEngine, instance_id).Memory("OutputMixer::Create(instanceId=%d)", instance_id);
   auto conference = AudioConferenceMixer::Create(instance_id);
   if (!conference) {
-    Trace::Add(kTraceError, kModuleAudioEngine, instance_id,
-               "OutputMixer::Create() unable to allocate memory formixer");
+    Tracer(kModuleAudioEngine, instance_id)
+        .Error("OutputMixer::Create() unable to allocate memory formixer");
     return nullptr;
   }
   return std::make_unique<OutputMixerImpl>(instance_id, near_end, statistics,
@@ -54,18 +53,16 @@ std::unique_ptr<OutputMixer> OutputMixer::Create(int32_t instance_id, AudioProce
 OutputMixerImpl::OutputMixerImpl(int32_t instance_id, AudioProcessing* near_end,
                                  HostObject<JitterStatisticsCallback>* statistics,
                                  std::unique_ptr<AudioConferenceMixer> conference)
-    : trace_id_(instance_id * 65536 + 99),
+    : trace_(kModuleAudioEngine, instance_id * 65536 + 99),
       near_end_(near_end),
       statistics_(*statistics),
       conference_(std::move(conference)),
       file_(near_end) {
-  Trace::Add(kTraceMemory, kModuleAudioEngine, trace_id_, "OutputMixer::OutputMixer() - ctor");
+  trace_.Memory("OutputMixer::OutputMixer() - ctor");
   conference_->EnableVolumeReport(false);
 }
 
-OutputMixerImpl::~OutputMixerImpl() {
-  Trace::Add(kTraceMemory, kModuleAudioEngine, trace_id_, "OutputMixer::~OutputMixer() - dtor");
-}
+OutputMixerImpl::~OutputMixerImpl() { trace_.Memory("OutputMixer::~OutputMixer() - dtor"); }
 
 // Takes the players of this block, without those from whom nothing has come for long.
 void OutputMixerImpl::TakePlayers() {
@@ -280,8 +277,7 @@ void OutputMixerImpl::ReportVolumes() {
   for (int32_t i = 0; i < count; ++i) volumes[i] = {levels[i].uid, levels[i].level};
   statistics_.Tell([&](JitterStatisticsCallback& callback) {
     callback.OnVolumes(volumes, count, total);
-    Trace::Add(kTraceDebugInfo, kModuleAudioEngine, trace_id_,
-               "Reporting far end speaker total volume : %d", total);
+    trace_.DebugInfo("Reporting far end speaker total volume : %d", total);
   });
 }
 

@@ -14,6 +14,7 @@
 #include "common_audio/audio_frame.h"
 #include "common_audio/resampler/push_resampler.h"
 #include "modules/audio_conference_mixer/audio_conference_mixer.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
@@ -96,7 +97,7 @@ class OutputMixerImpl final : public OutputMixer {
   int32_t PutOut(uint32_t samples_per_channel, uint8_t channels, uint32_t rate, void* samples,
                  uint32_t& samples_out);
 
-  const int32_t trace_id_;
+  const Tracer trace_;
   AudioProcessing* const near_end_;
   HostObject<JitterStatisticsCallback>& statistics_;
   const std::unique_ptr<AudioConferenceMixer> conference_;

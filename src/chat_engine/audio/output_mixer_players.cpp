@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "chat_engine/audio/output_mixer_impl.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
@@ -194,8 +194,7 @@ int32_t OutputMixerImpl::PauseRenderFarendAudioFile(bool pause) {
 }
 
 int32_t OutputMixerImpl::SetRenderFarendAudioFileMode(int32_t mode) {
-  Trace::Add(kTraceInfo, kModuleAudioEngine, trace_id_,
-             "OutputMixer::SetRenderFarendAudioFileMode() replace = %d", mode);
+  trace_.Info("OutputMixer::SetRenderFarendAudioFileMode() replace = %d", mode);
   file_.SetMode(mode != 0);
   return 0;
 }

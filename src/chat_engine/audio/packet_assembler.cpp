@@ -5,7 +5,7 @@
 #include <cstddef>
 
 #include "modules/audio_coding/audio_coding_module.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
@@ -54,8 +54,7 @@ int32_t PacketAssembler::Pack(uint8_t* buffer, int32_t size, uint8_t* payload_ty
   int32_t needed = 0;
   for (size_t i = 0; i < span; i += static_cast<size_t>(step_)) needed += queue_[i].length + 1;
   if (needed > size) {
-    Trace::Add(kTraceError, kModuleAudioEngine, -1, "Packing too many data (%d) in a packet (%d)!",
-               needed, size);
+    Tracer(kModuleAudioEngine).Error("Packing too many data (%d) in a packet (%d)!", needed, size);
     return -1;
   }
 
@@ -75,7 +74,7 @@ int32_t PacketAssembler::Pack(uint8_t* buffer, int32_t size, uint8_t* payload_ty
     if (IsComfortNoise(*payload_type)) *payload_type = frame.payload_type;
     if (frame.payload_type != *payload_type) {
       queue_.clear();
-      Trace::Add(kTraceInfo, kModuleAudioEngine, -1, "Codec changed, reset packet assembler");
+      Tracer(kModuleAudioEngine).Info("Codec changed, reset packet assembler");
       return 0;
     }
   }

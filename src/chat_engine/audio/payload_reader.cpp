@@ -7,7 +7,7 @@
 #include "chat_engine/audio/payload_writer.h"
 #include "modules/audio_coding/audio_coding_module.h"
 #include "modules/audio_processing/audio_processing.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
@@ -65,7 +65,7 @@ int32_t PayloadReader::Read(uint32_t uid, const uint8_t* payload, int32_t length
   int32_t position = 3;
   for (int32_t i = 0; i < frames; ++i) {
     if (position >= length || payload[position] > length - position - 1) {
-      Trace::Add(kTraceWarning, kModuleAudioEngine, -1, "ReceivedRawPacket() :Incomplete payload");
+      Tracer(kModuleAudioEngine).Warning("ReceivedRawPacket() :Incomplete payload");
       return -1;
     }
     const int32_t size = payload[position];

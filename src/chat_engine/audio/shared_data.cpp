@@ -5,7 +5,7 @@
 
 #include "chat_engine/file/audio_file.h"
 #include "modules/audio_coding/codecs/hvxc/reports.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
@@ -19,22 +19,20 @@ std::unique_ptr<AudioFileWriter> MakeWriter(RecordingFormat format) {
 }  // namespace
 
 ChESharedData::ChESharedData()
-    : instance_id_(++engines_made),
+    : reporter_(++engines_made),
       api_lock_(CriticalSectionWrapper::Create()),
       device_lock_(CriticalSectionWrapper::Create()),
-      statistics_(instance_id_),
-      near_end_(AudioProcessing::Create(instance_id_, MakeWriter)),
-      far_end_(AudioProcessing::Create(instance_id_)),
+      near_end_(AudioProcessing::Create(reporter_.id(), MakeWriter)),
+      far_end_(AudioProcessing::Create(reporter_.id())),
       process_thread_(ProcessThread::Create("AudioProcessThread")) {
   Trace::Acquire();
   // Left alone the codec writes a line to the host's own streams for each damaged frame of a peer.
-  HvxcSetTextSink([](HvxcStream, const char* text) {
-    Trace::Add(kTraceWarning, kModuleAudioCoding, -1, "%s", text);
-  });
-  device_ = CreateAudioDeviceModule(instance_id_, kPlatformDefaultAudio);
+  HvxcSetTextSink(
+      [](HvxcStream, const char* text) { Tracer(kModuleAudioCoding).Warning("%s", text); });
+  device_ = CreateAudioDeviceModule(reporter_.id(), kPlatformDefaultAudio);
   if (device_) device_->AddRef();
-  coding_.reset(AudioCodingModule::Create(instance_id_));
-  if (near_end_) mixer_ = OutputMixer::Create(instance_id_, near_end_.get(), &jitter_statistics_);
+  coding_.reset(AudioCodingModule::Create(reporter_.id()));
+  if (near_end_) mixer_ = OutputMixer::Create(reporter_.id(), near_end_.get(), &jitter_statistics_);
 }
 
 ChESharedData::~ChESharedData() {
@@ -47,7 +45,8 @@ ChESharedData::~ChESharedData() {
 
 int32_t ChESharedData::SetAudioDeviceLayer(int32_t layer) {
   if (layer == audio_layer_) return 0;
-  AudioDeviceModule* device = CreateAudioDeviceModule(instance_id_, static_cast<AudioLayer>(layer));
+  AudioDeviceModule* device =
+      CreateAudioDeviceModule(reporter_.id(), static_cast<AudioLayer>(layer));
   if (!device) return -1;
   device->AddRef();
   if (device_) device_->Release();

@@ -7,7 +7,7 @@
 
 #include "chat_engine/audio/engine_callbacks.h"
 #include "chat_engine/audio/output_mixer.h"
-#include "chat_engine/audio/statistics.h"
+#include "chat_engine/audio/reporter.h"
 #include "chat_engine/host_object.h"
 #include "modules/audio_coding/audio_coding_module.h"
 #include "modules/audio_device/audio_device_module.h"
@@ -21,10 +21,9 @@ namespace OrvanRTC {
 // engine), then device_lock (every sequence of stop, select, initialise and start).
 class ChESharedData {
  public:
-  int32_t instance_id() const { return instance_id_; }
   CriticalSectionWrapper& api_lock() { return *api_lock_; }
   CriticalSectionWrapper& device_lock() { return *device_lock_; }
-  Statistics& statistics() { return statistics_; }
+  Reporter& report() { return reporter_; }
   HostObject<JitterStatisticsCallback>& jitter_statistics() { return jitter_statistics_; }
 
   AudioProcessing* near_end() { return near_end_.get(); }  // the captured signal
@@ -45,10 +44,9 @@ class ChESharedData {
   bool IsComplete() const { return near_end_ && far_end_ && coding_ && device_ && mixer_; }
 
  private:
-  const int32_t instance_id_;
+  Reporter reporter_;
   const std::unique_ptr<CriticalSectionWrapper> api_lock_;
   const std::unique_ptr<CriticalSectionWrapper> device_lock_;
-  Statistics statistics_;
   HostObject<JitterStatisticsCallback> jitter_statistics_;
   std::unique_ptr<AudioProcessing> near_end_;
   std::unique_ptr<AudioProcessing> far_end_;

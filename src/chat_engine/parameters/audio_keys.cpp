@@ -2,13 +2,15 @@
 #include "chat_engine/parameters/key_tables.h"
 #include "chat_engine/parameters/parameter_helper.h"
 #include "engine_profile/engine_profile.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 #include <mutex>
 #include <string>
 
 namespace OrvanRTC {
 namespace {
+
+constexpr Tracer kTrace(kModuleChatEngine);
 
 using Audio = AudioFacadeControl*;
 
@@ -34,7 +36,7 @@ int32_t SelectAlternativeMode(Audio audio, bool) {
     audio->selectApplicationMode();
     audio->setCodecByName("DRIM");
   }
-  Trace::Add(kTraceWarning, kModuleChatEngine, -1, "alternative mode is selected");
+  kTrace.Warning("alternative mode is selected");
   return kNoSuchParameter;  // hosts know this answer
 }
 

@@ -7,10 +7,12 @@
 
 #include "chat_engine/parameters/key_tables.h"
 #include "chat_engine/parameters/parameter_helper.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
+
+constexpr Tracer kTrace(kModuleChatEngine);
 
 // Small readers for "only when present" settings.
 int32_t NotNegative(const JsonNode& node, const char* name) { return node.GetInt(name, -1); }
@@ -125,10 +127,10 @@ int32_t ChatEngineParameterHelper::setParameters(const char* json) {
   JsonNode document(json);
   JsonNode section = document.GetObject("audioEngine", false);
   if (!section.IsValid()) {
-    Trace::Add(kTraceInfo, kModuleChatEngine, -1, "setParameters(): Invalid parameters");
+    kTrace.Info("setParameters(): Invalid parameters");
     return -1;
   }
-  Trace::Add(kTraceApiCall, kModuleChatEngine, -1, "setParameters(): being called");
+  kTrace.ApiCall("setParameters(): being called");
   JsonNode video = section.GetObject("video", false);
   if (video.IsValid() && video_) SetVideoSection(video);
   if (!audio_) return -1;
@@ -182,24 +184,20 @@ void ChatEngineParameterHelper::SetVideoSection(JsonNode& section) {
   uint32_t uid;
   bool enable;
   if (section.TryGetInt("videoRotate", &first) && section.TryGetInt("devRotate", &second)) {
-    Trace::Add(kTraceDebugInfo, kModuleChatEngine, -1,
-               "ChatEngineParameterHelper::setVideoRotateCapturedFrames %d", first);
+    kTrace.DebugInfo("ChatEngineParameterHelper::setVideoRotateCapturedFrames %d", first);
     video_->setVideoRotation(first, second);
   }
   if (section.TryGetInt("cameraIndex", &first)) {
-    Trace::Add(kTraceInfo, kModuleChatEngine, -1, "ChatEngineParameterHelper::setCameraIndex %d",
-               first);
+    kTrace.Info("ChatEngineParameterHelper::setCameraIndex %d", first);
     video_->setCaptureDevice(first);
   }
   if (section.TryGetInt("width", &first) && section.TryGetInt("height", &second)) {
-    Trace::Add(kTraceInfo, kModuleChatEngine, -1,
-               "ChatEngineParameterHelper::setResolution %d * %d", first, second);
+    kTrace.Info("ChatEngineParameterHelper::setResolution %d * %d", first, second);
     video_->setCodecResolution(first, second);
   }
   JsonNode rates = section.GetObject("setVideoBitrate", false);
   if (rates.TryGetInt("bitrate", &first) && rates.TryGetInt("frameRate", &second)) {
-    Trace::Add(kTraceInfo, kModuleChatEngine, -1,
-               "ChatEngineParameterHelper::setVideoBitrate %d * %d", first, second);
+    kTrace.Info("ChatEngineParameterHelper::setVideoBitrate %d * %d", first, second);
     video_->setMaxVideoBitrate(first);
     video_->setCodecRates(first, second);
   }
@@ -210,8 +208,7 @@ void ChatEngineParameterHelper::SetVideoSection(JsonNode& section) {
   if (section.Has("switchViewByUid")) {
     const uint32_t uid1 = static_cast<uint32_t>(section.GetInt64("first", 0));
     const uint32_t uid2 = static_cast<uint32_t>(section.GetInt64("second", 0));
-    Trace::Add(kTraceInfo, kModuleChatEngine, -1,
-               "ChatEngineParameterHelper::switchViewByUid %u %u", uid1, uid2);
+    kTrace.Info("ChatEngineParameterHelper::switchViewByUid %u %u", uid1, uid2);
     if (uid1 != uid2) video_->SwitchViewByUid(uid1, uid2);
   }
   if (section.TryGetBool("enableLocal", &enable)) {
@@ -261,7 +258,7 @@ int32_t ChatEngineParameterHelper::getParameters(const char* json, char* buffer,
   JsonNode names = document.GetArray("audioEngine");
   if (!names.IsValid()) {
     *length = 0;
-    Trace::Add(kTraceInfo, kModuleChatEngine, -1, "getParameters(): Invalid parameters");
+    kTrace.Info("getParameters(): Invalid parameters");
     return -1;
   }
   if (JsonNode video = names.FirstChild().GetObject("video", false); video.IsValid()) {

@@ -7,10 +7,12 @@
 
 #include "chat_engine/parameters/key_tables.h"
 #include "engine_profile/engine_profile.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
+
+constexpr Tracer kTrace(kModuleChatEngine);
 
 class ParameterResultImpl final : public ParameterResult {
  public:
@@ -46,8 +48,7 @@ template <typename Value>
 int32_t Apply(const VideoKey<Value>& row, VideoEngineControl* video, Value value,
               const char* operation, const char* quotes) {
   if (video) return row.apply(video, value);
-  Trace::Add(kTraceError, kModuleChatEngine, -1, "%s('%s%s): video engine not ready", operation,
-             row.name, quotes);
+  kTrace.Error("%s('%s%s): video engine not ready", operation, row.name, quotes);
   return kNoVideoEngine;
 }
 

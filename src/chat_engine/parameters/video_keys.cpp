@@ -1,10 +1,12 @@
 // The video keys.
 #include "chat_engine/parameters/key_tables.h"
 #include "chat_engine/parameters/parameter_helper.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
+
+constexpr Tracer kTrace(kModuleChatEngine);
 
 using Video = VideoEngineControl*;
 
@@ -123,8 +125,7 @@ constexpr VideoKey<JsonNode&> kObjectKeys[] = {
        if (!value.TryGetInt("width", &width) || !value.TryGetInt("height", &height)) {
          return kNoSuchParameter;
        }
-       Trace::Add(kTraceInfo, kModuleChatEngine, -1,
-                  "ChatEngineParameterHelper::setResolution %d * %d", width, height);
+       kTrace.Info("ChatEngineParameterHelper::setResolution %d * %d", width, height);
        return video->setCodecResolution(width, height);
      }},
     {"che.video.local.bitrate",
@@ -133,8 +134,7 @@ constexpr VideoKey<JsonNode&> kObjectKeys[] = {
        if (!value.TryGetInt("bitrate", &bit_rate) || !value.TryGetInt("frame_rate", &frame_rate)) {
          return kNoSuchParameter;
        }
-       Trace::Add(kTraceInfo, kModuleChatEngine, -1,
-                  "ChatEngineParameterHelper::setVideoBitrate b/f %d/%d", bit_rate, frame_rate);
+       kTrace.Info("ChatEngineParameterHelper::setVideoBitrate b/f %d/%d", bit_rate, frame_rate);
        return video->setCodecRates(bit_rate, frame_rate);
      }},
     {"che.video.peer.receive",
@@ -154,8 +154,7 @@ constexpr VideoKey<JsonNode&> kObjectKeys[] = {
        if (!value.TryGetUInt("uid", &uid) || !value.TryGetInt("mode", &mode)) {
          return kNoSuchParameter;
        }
-       Trace::Add(kTraceInfo, kModuleChatEngine, -1,
-                  "ChatEngineParameterHelper::setRenderMode for uid %u mode %d", uid, mode);
+       kTrace.Info("ChatEngineParameterHelper::setRenderMode for uid %u mode %d", uid, mode);
        return video->setRenderMode(uid, mode);
      }},
     {"che.video.view_orientation",
@@ -165,9 +164,8 @@ constexpr VideoKey<JsonNode&> kObjectKeys[] = {
        if (!value.TryGetUInt("uid", &uid) || !value.TryGetInt("orientation", &orientation)) {
          return kNoSuchParameter;
        }
-       Trace::Add(kTraceInfo, kModuleChatEngine, -1,
-                  "ChatEngineParameterHelper::setViewOrientation for uid %u orientation %d", uid,
-                  orientation);
+       kTrace.Info("ChatEngineParameterHelper::setViewOrientation for uid %u orientation %d", uid,
+                   orientation);
        return video->setViewOrientation(uid, orientation);
      }},
     {"che.video.fec.mode",

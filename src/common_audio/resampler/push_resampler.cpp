@@ -4,11 +4,12 @@
 
 #include "common_audio/audio_frame.h"
 #include "common_audio/resampler/push_sinc_resampler.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
 
+constexpr Tracer kTrace(kModuleAudioEngine, 0);
 constexpr int kBlocksPerSecond = 100;
 constexpr int kMinSourceRateHz = 4900;  // below, a block is too short for the kernel
 constexpr int kMaxResampleBlock = 960;  // samples per channel
@@ -90,19 +91,17 @@ int Resample(const int16_t* source, int samples_per_channel, int source_channels
              int source_rate_hz, int16_t* destination, int destination_capacity,
              int destination_channels, int destination_rate_hz, PushResampler* resampler) {
   if (source_rate_hz < 1) {
-    Trace::Add(kTraceError, kModuleAudioEngine, 0, "Resample() source sample rate %d < 0",
-               source_rate_hz);
+    kTrace.Error("Resample() source sample rate %d < 0", source_rate_hz);
     return -2;
   }
   if (destination_rate_hz < 1) {
-    Trace::Add(kTraceError, kModuleAudioEngine, 0, "Resample() destination sample rate %d < 0",
-               destination_rate_hz);
+    kTrace.Error("Resample() destination sample rate %d < 0", destination_rate_hz);
     return -3;
   }
   const int64_t needed = int64_t{destination_rate_hz / kBlocksPerSecond} * destination_channels;
   if (samples_per_channel > kMaxResampleBlock || needed > destination_capacity ||
       needed > kMaxDataSizeSamples) {
-    Trace::Add(kTraceError, kModuleAudioEngine, 0, "Resample() resampling failed");
+    kTrace.Error("Resample() resampling failed");
     return -5;
   }
 
@@ -112,9 +111,8 @@ int Resample(const int16_t* source, int samples_per_channel, int source_channels
   const int channels = to_mono || to_stereo ? 1 : source_channels;
   if (!convertible ||
       resampler->InitializeIfNeeded(source_rate_hz, destination_rate_hz, channels) != 0) {
-    Trace::Add(kTraceError, kModuleAudioEngine, 0,
-               "Resample() unable to resample, src splr %d dst splr %d chans %d", source_rate_hz,
-               destination_rate_hz, channels);
+    kTrace.Error("Resample() unable to resample, src splr %d dst splr %d chans %d", source_rate_hz,
+                 destination_rate_hz, channels);
     return -4;
   }
 
@@ -126,7 +124,7 @@ int Resample(const int16_t* source, int samples_per_channel, int source_channels
   const int written = resampler->Resample(source, samples_per_channel * channels,
                                           to_stereo ? mono : destination, kMaxDataSizeSamples);
   if (written < 0) {
-    Trace::Add(kTraceError, kModuleAudioEngine, 0, "Resample() resampling failed");
+    kTrace.Error("Resample() resampling failed");
     return -5;
   }
   if (to_stereo) return 2 * AudioFrameOps::MonoToStereoSamples(mono, written, destination);

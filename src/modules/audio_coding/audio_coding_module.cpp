@@ -3,7 +3,6 @@
 #include "modules/audio_coding/audio_coding_module_impl.h"
 #include "modules/audio_coding/send/codec_database.h"
 #include "system_wrappers/clock.h"
-#include "system_wrappers/trace.h"
 
 namespace OrvanRTC {
 
@@ -23,12 +22,12 @@ int32_t AudioCodingModule::Codec(int32_t list_id, CodecInst* codec) {
 
 bool AudioCodingModule::IsCodecValid(const CodecInst& codec) {
   if (ACMCodecDB::CodecNumber(codec) >= 0) return true;
-  Trace::Add(kTraceError, kModuleAudioCoding, -1, "Invalid codec setting");
+  Tracer(kModuleAudioCoding).Error("Invalid codec setting");
   return false;
 }
 
 AudioCodingModuleImpl::AudioCodingModuleImpl(int32_t id, Clock* clock, CodecFactory create_codec)
-    : id_(id),
+    : trace_(kModuleAudioCoding, id),
       create_codec_(std::move(create_codec)),
       acm_crit_sect_(CriticalSectionWrapper::Create()),
       receiver_(JitterBuffer::Config(), clock),
@@ -49,22 +48,21 @@ AudioCodingModuleImpl::AudioCodingModuleImpl(int32_t id, Clock* clock, CodecFact
   fragmentation_.EnsureSize(kMaxFragments);
   ResetFragmentation(kMaxFragments);
 
+  receiver_.set_id(id);
   if (InitializeReceiver() < 0) Fail("Cannot initialize receiver");
-  Trace::Add(kTraceMemory, kModuleAudioCoding, id, "Created");
+  trace_.Memory("Created");
 }
 
-AudioCodingModuleImpl::~AudioCodingModuleImpl() {
-  Trace::Add(kTraceMemory, kModuleAudioCoding, id_, "Destroyed");
-}
+AudioCodingModuleImpl::~AudioCodingModuleImpl() { trace_.Memory("Destroyed"); }
 
 int32_t AudioCodingModuleImpl::Fail(const char* message) const {
-  Trace::Add(kTraceError, kModuleAudioCoding, id_, "%s", message);
+  trace_.Error("%s", message);
   return -1;
 }
 
 int32_t AudioCodingModuleImpl::ChangeId(int32_t id) {
   std::lock_guard guard(*acm_crit_sect_);
-  id_ = id;
+  trace_ = Tracer(kModuleAudioCoding, id);
   for (const auto& codec : codecs_) {
     if (codec) codec->SetUniqueID(id);
   }

@@ -16,6 +16,7 @@
 #include "modules/audio_coding/send/codec_database.h"
 #include "modules/audio_coding/send/generic_codec.h"
 #include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
@@ -151,7 +152,7 @@ class AudioCodingModuleImpl : public AudioCodingModule {
 
   int32_t InitializeReceiverSafe();
 
-  std::atomic<int32_t> id_;
+  Tracer trace_;
   const CodecFactory create_codec_;
   const std::unique_ptr<CriticalSectionWrapper> acm_crit_sect_;
 

@@ -1,6 +1,5 @@
 // The receiving side of the module: most of it is AcmReceiver's and the jitter buffer's work.
 #include "modules/audio_coding/audio_coding_module_impl.h"
-#include "system_wrappers/trace.h"
 
 namespace OrvanRTC {
 
@@ -11,7 +10,6 @@ int32_t AudioCodingModuleImpl::InitializeReceiver() {
 
 int32_t AudioCodingModuleImpl::InitializeReceiverSafe() {
   if (receiver_initialized_ && receiver_.RemoveAllCodecs() < 0) return -1;
-  receiver_.set_id(id_);
   receiver_.ResetInitialDelay();
   receiver_.SetMinimumDelay(0);
   receiver_.SetMaximumDelay(0);
@@ -40,8 +38,7 @@ int32_t AudioCodingModuleImpl::PlayoutFrequency() const {
 int32_t AudioCodingModuleImpl::RegisterReceiveCodec(const CodecInst& codec) {
   std::lock_guard guard(*acm_crit_sect_);
   if (codec.channels < 0 || codec.channels > 2) {
-    Trace::Add(kTraceError, kModuleAudioCoding, id_, "Unsupported number of channels, %d.",
-               codec.channels);
+    trace_.Error("Unsupported number of channels, %d.", codec.channels);
     return -1;
   }
   if (!receiver_initialized_ && InitializeReceiverSafe() < 0) {
@@ -50,8 +47,7 @@ int32_t AudioCodingModuleImpl::RegisterReceiveCodec(const CodecInst& codec) {
   const int codec_id = ACMCodecDB::ReceiverCodecNumber(codec);
   if (codec_id < 0) return Fail("Wrong codec params to be registered as receive codec");
   if (!ACMCodecDB::ValidPayloadType(codec.pltype)) {
-    Trace::Add(kTraceError, kModuleAudioCoding, id_, "Invalid payload-type %d for %.32s.",
-               codec.pltype, codec.plname);
+    trace_.Error("Invalid payload-type %d for %.32s.", codec.pltype, codec.plname);
     return -1;
   }
   return receiver_.AddCodec(codec_id, static_cast<uint8_t>(codec.pltype), codec.channels);
@@ -90,8 +86,7 @@ int32_t AudioCodingModuleImpl::IncomingPayload(const uint8_t* payload, int32_t l
     far_late_count_ = far_late ? far_late_count_ + 1 : 0;
     if (far_late_count_ > 20) {
       receiver_.FlushBuffers();
-      Trace::Add(kTraceInfo, kModuleAudioCoding, -1,
-                 "More than 20 small ts frames arrived, flush jitter buffer buffer");
+      trace_.Info("More than 20 small ts frames arrived, flush jitter buffer buffer");
     }
   }
 
@@ -108,7 +103,7 @@ int32_t AudioCodingModuleImpl::PlayoutData10Ms(int32_t desired_freq_hz, AudioFra
   if (receiver_.GetAudio(desired_freq_hz, frame) < 0) {
     return Fail("PlayoutData failed, RecOut Failed");
   }
-  frame->id_ = id_;
+  frame->id_ = trace_.id();
   std::lock_guard guard(*observer_crit_sect_);
   if (pcm_observer_) {
     pcm_observer_->OnPlayoutPcm(

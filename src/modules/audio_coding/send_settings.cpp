@@ -2,14 +2,12 @@
 #include <algorithm>
 
 #include "modules/audio_coding/audio_coding_module_impl.h"
-#include "system_wrappers/trace.h"
 
 namespace OrvanRTC {
 
 ACMGenericCodec* AudioCodingModuleImpl::SendWrapper(const char* operation) const {
   if (current_send_codec_idx_ >= 0) return codecs_[current_send_codec_idx_].get();
-  Trace::Add(kTraceError, kModuleAudioCoding, id_, "%s failed: No send codec is registered.",
-             operation);
+  trace_.Error("%s failed: No send codec is registered.", operation);
   return nullptr;
 }
 
@@ -51,16 +49,14 @@ int32_t AudioCodingModuleImpl::ResetEncoder() {
 
 int AudioCodingModuleImpl::ValidateSendCodec(const CodecInst& codec, bool primary) const {
   if (codec.channels != 1 && codec.channels != 2) {
-    Trace::Add(kTraceError, kModuleAudioCoding, id_,
-               "Wrong number of channels (%d, only mono and stereo are supported) for %s encoder",
-               codec.channels, primary ? "primary" : "secondary");
+    trace_.Error("Wrong number of channels (%d, only mono and stereo are supported) for %s encoder",
+                 codec.channels, primary ? "primary" : "secondary");
     return -1;
   }
   const int codec_id = ACMCodecDB::CodecNumber(codec);
   if (codec_id < 0) return Fail("Invalid codec setting for the send codec.");
   if (codec.channels > ACMCodecDB::ChannelSupport(codec_id)) {
-    Trace::Add(kTraceError, kModuleAudioCoding, id_,
-               "%d number of channels not supportedn for %.32s.", codec.channels, codec.plname);
+    trace_.Error("%d number of channels not supportedn for %.32s.", codec.channels, codec.plname);
     return -1;
   }
   if (!primary) {
@@ -98,8 +94,7 @@ int32_t AudioCodingModuleImpl::RegisterSendCodec(const CodecInst& codec) {
   if (codec.channels == 2 && (vad_enabled_ || dtx_enabled_)) {
     vad_enabled_ = false;
     dtx_enabled_ = false;
-    Trace::Add(kTraceWarning, kModuleAudioCoding, id_,
-               "VAD/DTX is turned off, not supported when sending stereo.");
+    trace_.Warning("VAD/DTX is turned off, not supported when sending stereo.");
   }
   if (secondary_encoder_ && secondary_send_codec_inst_.plfreq != ACMCodecDB::CodecFreq(codec_id)) {
     secondary_encoder_.reset();
@@ -125,7 +120,7 @@ int32_t AudioCodingModuleImpl::RegisterNewCodec(const CodecInst& codec, int code
       Fail("ACMCodecDB::CreateCodecInstance() failed in CreateCodec()");
       return Fail("Cannot Create the codec");
     }
-    codecs_[codec_id]->SetUniqueID(id_);
+    codecs_[codec_id]->SetUniqueID(trace_.id());
   }
   ACMGenericCodec* wrapper = codecs_[codec_id].get();
   const bool takes_zelk_rate =
@@ -165,7 +160,7 @@ int32_t AudioCodingModuleImpl::RegisterSecondarySendCodec(const CodecInst& codec
 
   std::unique_ptr<ACMGenericCodec> encoder = create_codec_(codec);
   if (!encoder) return -1;
-  encoder->SetUniqueID(id_);
+  encoder->SetUniqueID(trace_.id());
   ACMCodecParams params = {codec, false, false, 0};
   if (encoder->InitEncoder(&params, true) < 0) return -1;
   secondary_encoder_ = std::move(encoder);
@@ -214,8 +209,7 @@ int32_t AudioCodingModuleImpl::SendBitrate() const {
 int32_t AudioCodingModuleImpl::SetREDStatus(bool enable) {
   std::lock_guard guard(*acm_crit_sect_);
   if (enable && codec_fec_enabled_) {
-    Trace::Add(kTraceWarning, kModuleAudioCoding, id_,
-               "Codec internal FEC and RED cannot be co-enabled.");
+    trace_.Warning("Codec internal FEC and RED cannot be co-enabled.");
     return -1;
   }
   if (red_enabled_ != enable) ClearRed(2);
@@ -232,8 +226,7 @@ bool AudioCodingModuleImpl::REDStatus() const {
 int32_t AudioCodingModuleImpl::SetCodecFEC(bool enable) {
   std::lock_guard guard(*acm_crit_sect_);
   if (enable && red_enabled_) {
-    Trace::Add(kTraceWarning, kModuleAudioCoding, id_,
-               "Codec internal FEC and RED cannot be co-enabled.");
+    trace_.Warning("Codec internal FEC and RED cannot be co-enabled.");
     return -1;
   }
   ACMGenericCodec* wrapper = SendWrapper("SetCodecFEC");
@@ -261,8 +254,7 @@ int32_t AudioCodingModuleImpl::SetPacketLossRate(int32_t percent) {
 int32_t AudioCodingModuleImpl::SetVAD(bool enable_dtx, bool enable_vad, int32_t mode) {
   std::lock_guard guard(*acm_crit_sect_);
   if (mode < 0 || mode > 3) {
-    Trace::Add(kTraceError, kModuleAudioCoding, id_,
-               "Invalid VAD Mode %d, no change is made to VAD/DTX status", mode);
+    trace_.Error("Invalid VAD Mode %d, no change is made to VAD/DTX status", mode);
     return -1;
   }
   vad_mode_ = mode;
@@ -300,8 +292,7 @@ int32_t AudioCodingModuleImpl::ReplaceInternalDTXWithOwn(bool replace) {
   }
   const int32_t result = wrapper->ReplaceInternalDTX(replace);
   if (result < 0) {
-    Trace::Add(kTraceError, kModuleAudioCoding, id_, "Failed to set ReplaceInternalDTXWithOwn(%d)",
-               replace);
+    trace_.Error("Failed to set ReplaceInternalDTXWithOwn(%d)", replace);
   } else if (result == 1) {
     vad_enabled_ = true;
   }
@@ -363,7 +354,7 @@ int32_t AudioCodingModuleImpl::RegisterTransportCallback(AudioPacketizationCallb
 }
 
 int32_t AudioCodingModuleImpl::RegisterVADCallback(ACMVADCallback* callback) {
-  Trace::Add(kTraceDebug, kModuleAudioCoding, id_, "RegisterVADCallback()");
+  trace_.Debug("RegisterVADCallback()");
   std::lock_guard guard(*callback_crit_sect_);
   vad_callback_ = callback;
   return 0;

@@ -7,7 +7,6 @@
 #include "engine_profile/engine_profile.h"
 #include "modules/audio_conference_mixer/frame_mixing.h"
 #include "system_wrappers/tick_time.h"
-#include "system_wrappers/trace.h"
 
 namespace OrvanRTC {
 namespace {
@@ -29,7 +28,7 @@ std::unique_ptr<AudioConferenceMixer> AudioConferenceMixer::Create(int32_t id) {
 }
 
 bool AudioConferenceMixerImpl::Init() {
-  limiter_.reset(AudioProcessing::Create(id_));
+  limiter_.reset(AudioProcessing::Create(trace_.id()));
   if (!limiter_) return false;
   // It limits, and has no microphone to turn up or keyboard to silence.
   limiter_->set_use_adaptive_gain(false);
@@ -42,7 +41,7 @@ bool AudioConferenceMixerImpl::Init() {
 }
 
 int32_t AudioConferenceMixerImpl::ChangeId(int32_t id) {
-  id_ = id;
+  trace_ = Tracer(kModuleAudioEngine, id);
   return 0;
 }
 
@@ -81,9 +80,8 @@ int32_t AudioConferenceMixerImpl::SetAnonymousMixabilityStatus(uint32_t uid, boo
   std::lock_guard<std::mutex> guard(lock_);
   Participant* participant = Find(uid);
   if (!participant || participant->is_anonymous == anonymous) {
-    Trace::Add(kTraceWarning, kModuleAudioEngine, id_,
-               anonymous ? "participant must be registered before turning it into anonymous"
-                         : "unable to remove participant from anonymous list");
+    trace_.Warning(anonymous ? "participant must be registered before turning it into anonymous"
+                             : "unable to remove participant from anonymous list");
     return -1;
   }
   participant->is_anonymous = anonymous;
@@ -105,8 +103,7 @@ int32_t AudioConferenceMixerImpl::GetMixedFrame(AudioFrame* frame) const {
 int32_t AudioConferenceMixerImpl::SetMinimumMixingFrequency(int32_t hz) {
   const int32_t frequency = CommonFrequency(hz);
   if (frequency != -1 && frequency != 8000 && frequency != 16000 && frequency != 32000) {
-    Trace::Add(kTraceError, kModuleAudioEngine, id_,
-               "SetMinimumMixingFrequency incorrect frequency: %i", hz);
+    trace_.Error("SetMinimumMixingFrequency incorrect frequency: %i", hz);
     return -1;
   }
   std::lock_guard<std::mutex> guard(lock_);
@@ -181,7 +178,7 @@ void AudioConferenceMixerImpl::UpdateToMix() {
       continue;
     }
     if (participant->frame.vad_activity_ == AudioFrame::kVoiceUndetermined) {
-      Trace::Add(kTraceWarning, kModuleAudioEngine, id_, "invalid VAD state from participant");
+      trace_.Warning("invalid VAD state from participant");
     }
     if (participant->frame.vad_activity_ == AudioFrame::kVoiceActive) {
       ConsiderActive(candidate);
@@ -293,7 +290,7 @@ int32_t AudioConferenceMixerImpl::LimitMixedAudio() {
   // The frames were halved for the limiter's sake.
   mixed_ += mixed_;
   if (error == 0) return 0;
-  Trace::Add(kTraceError, kModuleAudioEngine, id_, "Error from AudioProcessing: %d", error);
+  trace_.Error("Error from AudioProcessing: %d", error);
   return -1;
 }
 

@@ -12,13 +12,14 @@
 #include "common_audio/audio_level.h"
 #include "modules/audio_conference_mixer/audio_conference_mixer.h"
 #include "modules/audio_processing/audio_processing.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
 // The lock guards the participants and the reports.
 class AudioConferenceMixerImpl final : public AudioConferenceMixer {
  public:
-  explicit AudioConferenceMixerImpl(int32_t id) : id_(id) {}
+  explicit AudioConferenceMixerImpl(int32_t id) : trace_(kModuleAudioEngine, id) {}
   bool Init();
 
   int32_t ChangeId(int32_t id) override;
@@ -65,7 +66,7 @@ class AudioConferenceMixerImpl final : public AudioConferenceMixer {
   AudioFrame* TakeFrame();
   void Return(Candidates* list);
 
-  std::atomic<int32_t> id_;
+  Tracer trace_;
   std::atomic<bool> mixes_at_8khz_{false};
   std::atomic<bool> reports_volume_{false};
   std::atomic<int32_t> smoothing_{3};

@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "system_wrappers/log_message.h"
-#include "system_wrappers/trace.h"
 
 namespace OrvanRTC {
 namespace {
@@ -15,18 +14,16 @@ constexpr int32_t kHighDelayMs = 300;
 }  // namespace
 
 AudioDeviceBuffer::AudioDeviceBuffer() : blocks_since_delay_log_(kBlocksBetweenDelayLogs) {
-  Trace::Add(kTraceMemory, kModuleAudioDevice, id_, "%s created",
-             "OrvanRTC::AudioDeviceBuffer::AudioDeviceBuffer");
+  trace_.Memory("OrvanRTC::AudioDeviceBuffer::AudioDeviceBuffer created");
 }
 
 AudioDeviceBuffer::~AudioDeviceBuffer() {
-  Trace::Add(kTraceMemory, kModuleAudioDevice, id_, "%s destroyed",
-             "OrvanRTC::AudioDeviceBuffer::~AudioDeviceBuffer");
+  trace_.Memory("OrvanRTC::AudioDeviceBuffer::~AudioDeviceBuffer destroyed");
 }
 
 void AudioDeviceBuffer::SetId(int32_t id) {
-  Trace::Add(kTraceMemory, kModuleAudioDevice, id, "AudioDeviceBuffer::SetId(id=%d)", id);
-  id_ = id;
+  trace_ = Tracer(kModuleAudioDevice, id);
+  trace_.Memory("AudioDeviceBuffer::SetId(id=%d)", id);
 }
 
 int32_t AudioDeviceBuffer::RegisterAudioCallback(AudioTransport* transport) {
@@ -36,27 +33,24 @@ int32_t AudioDeviceBuffer::RegisterAudioCallback(AudioTransport* transport) {
 }
 
 int32_t AudioDeviceBuffer::InitPlayout() {
-  Trace::Add(kTraceMemory, kModuleAudioDevice, id_, "%s",
-             "OrvanRTC::AudioDeviceBuffer::InitPlayout");
+  trace_.Memory("OrvanRTC::AudioDeviceBuffer::InitPlayout");
   return 0;
 }
 
 int32_t AudioDeviceBuffer::InitRecording() {
-  Trace::Add(kTraceMemory, kModuleAudioDevice, id_, "%s",
-             "OrvanRTC::AudioDeviceBuffer::InitRecording");
+  trace_.Memory("OrvanRTC::AudioDeviceBuffer::InitRecording");
   return 0;
 }
 
 int32_t AudioDeviceBuffer::SetRate(const char* setting, uint32_t hz, Format& format) {
-  Trace::Add(kTraceMemory, kModuleAudioDevice, id_, "AudioDeviceBuffer::%s(fsHz=%u)", setting, hz);
+  trace_.Memory("AudioDeviceBuffer::%s(fsHz=%u)", setting, hz);
   std::lock_guard guard(*lock_);
   format.sample_rate_hz = hz;
   return 0;
 }
 
 int32_t AudioDeviceBuffer::SetChannels(const char* setting, uint8_t channels, Format& format) {
-  Trace::Add(kTraceMemory, kModuleAudioDevice, id_, "AudioDeviceBuffer::%s(channels=%u)", setting,
-             channels);
+  trace_.Memory("AudioDeviceBuffer::%s(channels=%u)", setting, channels);
   std::lock_guard guard(*lock_);
   format.channels = channels;
   return 0;
@@ -163,8 +157,7 @@ int32_t AudioDeviceBuffer::DeliverRecordedData() {
   const Block& block = recorded_block_;
   if (block.samples_per_channel == 0 || block.format.sample_rate_hz == 0) return -1;
   if (!transport_) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-               "failed to deliver recorded data (AudioTransport does not exist)");
+    trace_.Warning("failed to deliver recorded data (AudioTransport does not exist)");
     return 0;
   }
   const int32_t delay_ms = std::max(playout_delay_ms_ + recording_delay_ms_, 0);
@@ -183,8 +176,7 @@ int32_t AudioDeviceBuffer::DeliverLoopbackData() {
   const Block& block = loopback_block_;
   if (block.samples_per_channel == 0 || block.format.sample_rate_hz == 0) return -1;
   if (!transport_) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-               "failed to deliver loopback data (AudioTransport does not exist)");
+    trace_.Warning("failed to deliver loopback data (AudioTransport does not exist)");
     return 0;
   }
   transport_->OnLoopbackData(block.data, block.samples_per_channel, block.format.BytesPerSample(),
@@ -206,8 +198,7 @@ int32_t AudioDeviceBuffer::RequestPlayoutData(uint32_t samples_per_channel) {
   std::memset(block.data, 0, block.Bytes());
   std::lock_guard guard(*callback_lock_);
   if (!transport_) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-               "failed to feed data to playout (AudioTransport does not exist)");
+    trace_.Warning("failed to feed data to playout (AudioTransport does not exist)");
     return 0;
   }
   uint32_t samples_out = 0;
@@ -216,7 +207,7 @@ int32_t AudioDeviceBuffer::RequestPlayoutData(uint32_t samples_per_channel) {
       block.format.sample_rate_hz, block.data, samples_out);
   ++playout_requests_;
   if (result != 0) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_, "NeedMorePlayData() failed");
+    trace_.Error("NeedMorePlayData() failed");
   }
   return static_cast<int32_t>(samples_out);
 }
@@ -235,7 +226,7 @@ int32_t AudioDeviceBuffer::StartFile(const char* caller, const char* name_utf8, 
 }
 
 int32_t AudioDeviceBuffer::StopFile(const char* caller, FileWrapper& file) {
-  Trace::Add(kTraceMemory, kModuleAudioDevice, id_, "OrvanRTC::AudioDeviceBuffer::%s", caller);
+  trace_.Memory("OrvanRTC::AudioDeviceBuffer::%s", caller);
   file.Flush();
   return file.CloseFile();
 }

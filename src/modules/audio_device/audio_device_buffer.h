@@ -10,6 +10,7 @@
 #include "modules/audio_device/audio_device_defines.h"
 #include "system_wrappers/critical_section_wrapper.h"
 #include "system_wrappers/file_wrapper.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
@@ -96,7 +97,7 @@ class AudioDeviceBuffer {
   int32_t StartFile(const char* caller, const char* name_utf8, FileWrapper& file);
   int32_t StopFile(const char* caller, FileWrapper& file);
 
-  std::atomic<int32_t> id_ = -1;
+  Tracer trace_{kModuleAudioDevice};  // set before the threads run
 
   // Formats and files. Never held during a transport call.
   const std::unique_ptr<CriticalSectionWrapper> lock_ = CriticalSectionWrapper::Create();

@@ -2,6 +2,8 @@
 #ifndef MODULES_AUDIO_DEVICE_AUDIO_DEVICE_DEFINES_H_
 #define MODULES_AUDIO_DEVICE_AUDIO_DEVICE_DEFINES_H_
 
+#include <chat_engine/audio_events.h>
+
 #include <cstdint>
 
 namespace OrvanRTC {
@@ -45,20 +47,6 @@ enum AudioDeviceErrorCode : int32_t {
 enum AudioDeviceWarningCode : int32_t {
   kRecordingWarning = 2,
   kPlayoutWarning = 3,
-};
-
-// What the module's start and stop operations answer when the device fails with -1.
-enum AudioDeviceResult : int32_t {
-  kDeviceInitFailed = 1005,
-  kInitPlayoutFailed = 1008,
-  kStartPlayoutFailed = 1009,
-  kStopPlayoutFailed = 1010,
-  kInitRecordingFailed = 1011,
-  kStartRecordingFailed = 1012,
-  kStopRecordingFailed = 1013,
-  kInitLoopbackFailed = 1022,
-  kStartLoopbackFailed = 1023,
-  kStopLoopbackFailed = 1024,
 };
 
 // Hears about devices once a second, from the module's process thread.

@@ -5,7 +5,6 @@
 
 #include "engine_profile/engine_profile.h"
 #include "system_wrappers/tick_time.h"
-#include "system_wrappers/trace.h"
 
 namespace OrvanRTC {
 namespace {
@@ -29,18 +28,16 @@ void CopyName(const char* text, char* name, char* guid) {
 
 }  // namespace
 
-std::shared_ptr<AudioDeviceExternal> AudioDeviceExternal::Create(int32_t id) {
-  return std::shared_ptr<AudioDeviceExternal>(new AudioDeviceExternal(id));
+std::shared_ptr<AudioDeviceExternal> AudioDeviceExternal::Create(Tracer trace) {
+  return std::shared_ptr<AudioDeviceExternal>(new AudioDeviceExternal(trace));
 }
 
-AudioDeviceExternal::AudioDeviceExternal(int32_t id) : id_(id) {
-  Trace::Add(kTraceMemory, kModuleAudioDevice, id_, "%s created",
-             "OrvanRTC::AudioDeviceExternal::AudioDeviceExternal");
+AudioDeviceExternal::AudioDeviceExternal(Tracer trace) : trace_(trace) {
+  trace_.Memory("OrvanRTC::AudioDeviceExternal::AudioDeviceExternal created");
 }
 
 AudioDeviceExternal::~AudioDeviceExternal() {
-  Trace::Add(kTraceMemory, kModuleAudioDevice, id_, "%s destroyed",
-             "OrvanRTC::AudioDeviceExternal::~AudioDeviceExternal");
+  trace_.Memory("OrvanRTC::AudioDeviceExternal::~AudioDeviceExternal destroyed");
 }
 
 int32_t AudioDeviceExternal::ActiveAudioLayer(AudioLayer* layer) const {
@@ -80,13 +77,13 @@ int32_t AudioDeviceExternal::Init() {
   // Refused while the last run, which did not stop in time, still goes on.
   uint32_t thread_id = 0;
   if (!thread_->Start(thread_id)) {
-    Trace::Add(kTraceFatal, kModuleAudioDevice, id_, "failed to start the audio thread");
+    trace_.Fatal("failed to start the audio thread");
     return -1;
   }
   if (StartTimer() != 0) {
-    Trace::Add(kTraceFatal, kModuleAudioDevice, id_, "failed to start the timer event");
+    trace_.Fatal("failed to start the timer event");
     if (!thread_->Stop()) {
-      Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "unable to stop the activated thread");
+      trace_.Warning("unable to stop the activated thread");
     }
     return -1;
   }
@@ -117,7 +114,7 @@ int32_t AudioDeviceExternal::Terminate() {
   const bool ended = thread_->Stop();
   timer_->StopTimer();
   if (ended) return 0;
-  Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "failed to close down the audio thread");
+  trace_.Warning("failed to close down the audio thread");
   return -1;
 }
 
@@ -151,11 +148,11 @@ int32_t AudioDeviceExternal::StartDirection(Direction& direction, const char* ti
   if (direction.started->Wait(kStartTimeoutMs) == kEventTimeout) {
     direction.start_requested = false;
     StopDirection(direction);
-    Trace::Add(kTraceError, kModuleAudioDevice, id_, "%s", timeout_text);
+    trace_.Error("%s", timeout_text);
     return -1;
   }
   if (!direction.running) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_, "%s", failure_text);
+    trace_.Error("%s", failure_text);
     return -1;
   }
   return 0;
@@ -185,8 +182,7 @@ void AudioDeviceExternal::Tick() {
   const EventResult result = timer_->Wait(1000);
   if (result == kEventTimeout) return;
   if (result == kEventError) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-               "EventWrapper::Wait() failed => restarting timer");
+    trace_.Warning("EventWrapper::Wait() failed => restarting timer");
     timer_->StopTimer();
     StartTimer();
     return;

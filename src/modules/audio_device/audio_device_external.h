@@ -10,6 +10,7 @@
 #include "modules/audio_device/audio_device_generic.h"
 #include "system_wrappers/event_wrapper.h"
 #include "system_wrappers/thread_wrapper.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
@@ -19,7 +20,7 @@ class AudioDeviceExternal final : public AudioDeviceGeneric,
                                   public std::enable_shared_from_this<AudioDeviceExternal> {
  public:
   // Always held by a shared pointer: the running thread holds another one.
-  static std::shared_ptr<AudioDeviceExternal> Create(int32_t id);
+  static std::shared_ptr<AudioDeviceExternal> Create(Tracer trace);
   ~AudioDeviceExternal() override;
 
   int32_t ActiveAudioLayer(AudioLayer* layer) const override;
@@ -121,7 +122,7 @@ class AudioDeviceExternal final : public AudioDeviceGeneric,
     void ConfirmStart();
   };
 
-  explicit AudioDeviceExternal(int32_t id);
+  explicit AudioDeviceExternal(Tracer trace);
 
   template <typename Value>
   static int32_t Answer(Value* target, Value value) {
@@ -143,7 +144,7 @@ class AudioDeviceExternal final : public AudioDeviceGeneric,
   void Tick();
   void MoveBlocks();
 
-  const int32_t id_;
+  const Tracer trace_;
   const std::unique_ptr<CriticalSectionWrapper> lock_ = CriticalSectionWrapper::Create();
   const std::unique_ptr<EventWrapper> timer_ = EventWrapper::Create();
   std::shared_ptr<AudioDeviceBuffer> buffer_;  // set before the thread runs

@@ -1,13 +1,13 @@
 // The answers of a device that does not offer an operation.
 #include "modules/audio_device/audio_device_generic.h"
 
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
 
 void NotSupported(const char* what, TraceLevel level = kTraceError) {
-  Trace::Add(level, kModuleAudioDevice, -1, "%s not supported on this platform", what);
+  Tracer(kModuleAudioDevice).Add(level, "%s not supported on this platform", what);
 }
 
 }  // namespace

@@ -11,7 +11,7 @@
 namespace OrvanRTC {
 
 // Results are 0, or -1 on failure (also while the module is not initialised), unless said; failed
-// start and stop operations answer the codes of AudioDeviceResult. Texts have kDeviceTextSize
+// start and stop operations answer the codes of AudioEventCode. Texts have kDeviceTextSize
 // bytes.
 class AudioDeviceModule : public Module {
  public:

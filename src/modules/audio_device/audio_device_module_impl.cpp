@@ -6,7 +6,6 @@
 #include "modules/audio_device/os_description.h"
 #include "modules/audio_device/platform_audio_device.h"
 #include "system_wrappers/tick_time.h"
-#include "system_wrappers/trace.h"
 
 namespace OrvanRTC {
 namespace {
@@ -32,12 +31,12 @@ const char* LayerName(AudioLayer layer) {
   return nullptr;
 }
 
-std::shared_ptr<AudioDeviceGeneric> CreateDevice(int32_t id, AudioLayer& layer) {
+std::shared_ptr<AudioDeviceGeneric> CreateDevice(Tracer trace, AudioLayer& layer) {
   switch (layer) {
     case kPlatformDefaultAudio:
     case kWindowsWaveAudio:
     case kWindowsCoreAudio:
-      return CreatePlatformAudioDevice(id, layer);
+      return CreatePlatformAudioDevice(trace, layer);
     case kDummyAudio:
       return std::make_shared<AudioDeviceDummy>();
     default:
@@ -48,13 +47,12 @@ std::shared_ptr<AudioDeviceGeneric> CreateDevice(int32_t id, AudioLayer& layer) 
 }  // namespace
 
 AudioDeviceModule* CreateAudioDeviceModule(int32_t id, AudioLayer layer) {
+  const Tracer trace(kModuleAudioDevice, id);
   const char* const name = LayerName(layer);
-  Trace::Add(name ? kTraceInfo : kTraceWarning, kModuleAudioDevice, id, "output: %s",
-             name ? name : "INVALID");
-  std::shared_ptr<AudioDeviceGeneric> device = CreateDevice(id, layer);
+  trace.Add(name ? kTraceInfo : kTraceWarning, "output: %s", name ? name : "INVALID");
+  std::shared_ptr<AudioDeviceGeneric> device = CreateDevice(trace, layer);
   if (!device) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id,
-               "unable to create the platform specific audio device implementation");
+    trace.Error("unable to create the platform specific audio device implementation");
     return nullptr;
   }
   return new AudioDeviceModuleImpl(id, layer, std::move(device));
@@ -62,25 +60,23 @@ AudioDeviceModule* CreateAudioDeviceModule(int32_t id, AudioLayer layer) {
 
 AudioDeviceModuleImpl::AudioDeviceModuleImpl(int32_t id, AudioLayer layer,
                                              std::shared_ptr<AudioDeviceGeneric> platform_device)
-    : id_(id),
+    : trace_(kModuleAudioDevice, id),
       platform_layer_(layer),
       platform_device_(std::move(platform_device)),
-      external_device_(AudioDeviceExternal::Create(id)),
+      external_device_(AudioDeviceExternal::Create(trace_)),
       current_device_(platform_device_.get()),
       last_process_ms_(NowMs()),
       // Long enough ago that the first warning is reported at once.
       last_playout_warning_ms_(last_process_ms_ - kWarningIntervalMs - 1),
       last_recording_warning_ms_(last_playout_warning_ms_) {
-  Trace::Add(kTraceMemory, kModuleAudioDevice, id_, "%s created",
-             "OrvanRTC::AudioDeviceModuleImpl::AudioDeviceModuleImpl");
+  trace_.Memory("OrvanRTC::AudioDeviceModuleImpl::AudioDeviceModuleImpl created");
   buffer_->SetId(id);
   external_device_->AttachAudioBuffer(buffer_);
   platform_device_->AttachAudioBuffer(buffer_);
 }
 
 AudioDeviceModuleImpl::~AudioDeviceModuleImpl() {
-  Trace::Add(kTraceMemory, kModuleAudioDevice, id_, "%s destroyed",
-             "OrvanRTC::AudioDeviceModuleImpl::~AudioDeviceModuleImpl");
+  trace_.Memory("OrvanRTC::AudioDeviceModuleImpl::~AudioDeviceModuleImpl destroyed");
   platform_device_->Terminate();
   external_device_->Terminate();
   // A thread that hangs keeps its device and the buffer, but reaches the engine no more.
@@ -96,7 +92,7 @@ int32_t AudioDeviceModuleImpl::Release() {
 }
 
 int32_t AudioDeviceModuleImpl::ChangeId(int32_t id) {
-  id_ = id;
+  trace_ = Tracer(kModuleAudioDevice, id);
   return 0;
 }
 
@@ -127,13 +123,13 @@ int32_t AudioDeviceModuleImpl::Process() {
   if (device().DeviceChanged()) {
     device().ClearDeviceChanged();
     if (observer_) {
-      Trace::Add(kTraceError, kModuleAudioDevice, id_, "=> OnDeviceChange()");
+      trace_.Error("=> OnDeviceChange()");
       observer_->OnDeviceChange();
     }
   }
   int32_t source = 0;
   if (device().DataSourceChanged(&source) && observer_) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_, "=> OnDataSourceChange()");
+    trace_.Error("=> OnDataSourceChange()");
     observer_->OnDataSourceChange(source);
   }
   return 0;
@@ -142,7 +138,7 @@ int32_t AudioDeviceModuleImpl::Process() {
 void AudioDeviceModuleImpl::ReportWarning(AudioDeviceWarningCode code, const char* name,
                                           uint32_t& last_report_ms) {
   if (!observer_) return;
-  Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "=> OnWarningIsReported(%s)", name);
+  trace_.Warning("=> OnWarningIsReported(%s)", name);
   if (last_process_ms_ - last_report_ms <= kWarningIntervalMs) return;
   last_report_ms = last_process_ms_;
   observer_->OnWarningIsReported(code);
@@ -150,7 +146,7 @@ void AudioDeviceModuleImpl::ReportWarning(AudioDeviceWarningCode code, const cha
 
 void AudioDeviceModuleImpl::ReportError(AudioDeviceErrorCode code, const char* name) {
   if (!observer_) return;
-  Trace::Add(kTraceError, kModuleAudioDevice, id_, "=> OnErrorIsReported(%s)", name);
+  trace_.Error("=> OnErrorIsReported(%s)", name);
   observer_->OnErrorIsReported(code);
 }
 
@@ -158,8 +154,7 @@ int32_t AudioDeviceModuleImpl::ActiveAudioLayer(AudioLayer* layer) const {
   if (device().ActiveAudioLayer(layer) == -1) return -1;
   const bool named =
       *layer == kWindowsWaveAudio || *layer == kWindowsCoreAudio || *layer == kLinuxAlsaAudio;
-  Trace::Add(kTraceInfo, kModuleAudioDevice, id_, "output: %s",
-             named ? LayerName(*layer) : "NOT_SUPPORTED");
+  trace_.Info("output: %s", named ? LayerName(*layer) : "NOT_SUPPORTED");
   return 0;
 }
 
@@ -222,7 +217,7 @@ int32_t AudioDeviceModuleImpl::Init() {
   if (platform_layer_ != kDummyAudio) {
     const std::string description = OsDescription();
     if (!description.empty()) {
-      Trace::Add(kTraceInfo, kModuleAudioDevice, id_, "  OS info: %s", description.c_str());
+      trace_.Info("  OS info: %s", description.c_str());
     }
   }
   const int32_t result = device().Init();
@@ -239,7 +234,7 @@ int32_t AudioDeviceModuleImpl::Terminate() {
 }
 
 bool AudioDeviceModuleImpl::Initialized() const {
-  Trace::Add(kTraceInfo, kModuleAudioDevice, id_, "output: %d", initialized_.load());
+  trace_.Info("output: %d", initialized_.load());
   return initialized_;
 }
 

@@ -12,6 +12,7 @@
 #include "modules/audio_device/audio_device_module.h"
 #include "system_wrappers/atomic32.h"
 #include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
@@ -152,7 +153,7 @@ class AudioDeviceModuleImpl final : public AudioDeviceModule {
   AudioDeviceGeneric& device() const { return *current_device_; }
   template <typename Operation, typename... Arguments>
   int32_t Forward(Operation operation, Arguments... arguments) const;
-  int32_t Run(int32_t (AudioDeviceGeneric::*operation)(), AudioDeviceResult failure);
+  int32_t Run(int32_t (AudioDeviceGeneric::*operation)(), AudioEventCode failure);
   template <typename Value>
   int32_t Traced(int32_t result, const char* what, const Value* value,
                  const char* failure = nullptr) const;
@@ -167,7 +168,7 @@ class AudioDeviceModuleImpl final : public AudioDeviceModule {
   void ReportWarning(AudioDeviceWarningCode code, const char* name, uint32_t& last_report_ms);
   void ReportError(AudioDeviceErrorCode code, const char* name);
 
-  std::atomic<int32_t> id_;
+  Tracer trace_;
   const AudioLayer platform_layer_;
   const std::shared_ptr<AudioDeviceBuffer> buffer_ = std::make_shared<AudioDeviceBuffer>();
   const std::shared_ptr<AudioDeviceGeneric> platform_device_;

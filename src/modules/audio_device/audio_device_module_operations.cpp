@@ -1,6 +1,6 @@
 // The module's operations that the current device answers.
 #include "modules/audio_device/audio_device_module_impl.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
@@ -19,7 +19,7 @@ int32_t AudioDeviceModuleImpl::Forward(Operation operation, Arguments... argumen
 }
 
 int32_t AudioDeviceModuleImpl::Run(int32_t (AudioDeviceGeneric::*operation)(),
-                                   AudioDeviceResult failure) {
+                                   AudioEventCode failure) {
   if (!initialized_) return -1;
   const int32_t result = (device().*operation)();
   return result == -1 ? failure : result;
@@ -30,22 +30,22 @@ template <typename Value>
 int32_t AudioDeviceModuleImpl::Traced(int32_t result, const char* what, const Value* value,
                                       const char* failure) const {
   if (result == 0) {
-    Trace::Add(kTraceInfo, kModuleAudioDevice, id_, "%s=%u", what, static_cast<uint32_t>(*value));
+    trace_.Info("%s=%u", what, static_cast<uint32_t>(*value));
   } else if (failure && initialized_) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_, "%s", failure);
+    trace_.Error("%s", failure);
   }
   return result;
 }
 
 int16_t AudioDeviceModuleImpl::PlayoutDevices() {
   const int16_t count = device().PlayoutDevices();
-  Trace::Add(kTraceInfo, kModuleAudioDevice, id_, "output: #playout devices=%d", count);
+  trace_.Info("output: #playout devices=%d", count);
   return count;
 }
 
 int16_t AudioDeviceModuleImpl::RecordingDevices() {
   const int16_t count = device().RecordingDevices();
-  Trace::Add(kTraceInfo, kModuleAudioDevice, id_, "output: #recording devices=%d", count);
+  trace_.Info("output: #recording devices=%d", count);
   return count;
 }
 
@@ -57,8 +57,8 @@ int32_t AudioDeviceModuleImpl::DeviceName(int32_t (AudioDeviceGeneric::*query)(u
     return -1;
   }
   if ((device().*query)(index, name, guid) == -1) return -1;
-  Trace::Add(kTraceInfo, kModuleAudioDevice, id_, "output: name=%s", name);
-  if (guid) Trace::Add(kTraceInfo, kModuleAudioDevice, id_, "output: guid=%s", guid);
+  trace_.Info("output: name=%s", name);
+  if (guid) trace_.Info("output: guid=%s", guid);
   return 0;
 }
 
@@ -216,16 +216,14 @@ int32_t AudioDeviceModuleImpl::SetWaveOutVolume(uint16_t left, uint16_t right) {
 int32_t AudioDeviceModuleImpl::WaveOutVolume(uint16_t* left, uint16_t* right) const {
   const int32_t result = Forward(&Device::WaveOutVolume, left, right);
   if (result != 0) return result;
-  Trace::Add(kTraceInfo, kModuleAudioDevice, id_, "outputs: volumeLeft=%u, volumeRight=%u", *left,
-             *right);
+  trace_.Info("outputs: volumeLeft=%u, volumeRight=%u", *left, *right);
   return 0;
 }
 
 int32_t AudioDeviceModuleImpl::SpeakerIsAvailable(bool* available) {
   const int32_t result = Forward(&Device::SpeakerIsAvailable, available);
   if (result == 0 && !*available) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_, "SpeakerIsAvailable() output: available=%d",
-               0);
+    trace_.Error("SpeakerIsAvailable() output: available=%d", 0);
   }
   return result;
 }
@@ -235,15 +233,14 @@ int32_t AudioDeviceModuleImpl::InitSpeaker() { return Forward(&Device::InitSpeak
 bool AudioDeviceModuleImpl::SpeakerIsInitialized() const {
   if (!initialized_) return false;
   const bool is_initialized = device().SpeakerIsInitialized();
-  Trace::Add(kTraceInfo, kModuleAudioDevice, id_, "output: %d", is_initialized);
+  trace_.Info("output: %d", is_initialized);
   return is_initialized;
 }
 
 int32_t AudioDeviceModuleImpl::MicrophoneIsAvailable(bool* available) {
   const int32_t result = Forward(&Device::MicrophoneIsAvailable, available);
   if (result == 0 && !*available) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_,
-               "MicrophoneIsAvailable(), output: available=%d", 0);
+    trace_.Error("MicrophoneIsAvailable(), output: available=%d", 0);
   }
   return result;
 }
@@ -253,7 +250,7 @@ int32_t AudioDeviceModuleImpl::InitMicrophone() { return Forward(&Device::InitMi
 bool AudioDeviceModuleImpl::MicrophoneIsInitialized() const {
   if (!initialized_) return false;
   const bool is_initialized = device().MicrophoneIsInitialized();
-  Trace::Add(kTraceInfo, kModuleAudioDevice, id_, "output: %d", is_initialized);
+  trace_.Info("output: %d", is_initialized);
   return is_initialized;
 }
 
@@ -273,7 +270,7 @@ int32_t AudioDeviceModuleImpl::SpeakerVolume(uint32_t* volume) const {
 int32_t AudioDeviceModuleImpl::MaxSpeakerVolume(uint32_t* volume) const {
   const int32_t result = Forward(&Device::MaxSpeakerVolume, volume);
   if (result == 0) {
-    Trace::Add(kTraceDebugInfo, kModuleAudioDevice, id_, "output: maxVolume=%u", *volume);
+    trace_.DebugInfo("output: maxVolume=%u", *volume);
   }
   return result;
 }
@@ -359,17 +356,15 @@ int32_t AudioDeviceModuleImpl::StereoPlayoutIsAvailable(bool* available) const {
 int32_t AudioDeviceModuleImpl::SetStereoPlayout(bool enable) {
   if (!initialized_) return -1;
   if (device().PlayoutIsInitialized()) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_,
-               "unable to set stereo mode while playing side is initialized");
+    trace_.Error("unable to set stereo mode while playing side is initialized");
     return -1;
   }
   switch (device().SetStereoPlayout(enable)) {
     case -1:
-      Trace::Add(kTraceError, kModuleAudioDevice, id_, "failed to enable stereo playout");
+      trace_.Error("failed to enable stereo playout");
       return -1;
     case -2:
-      Trace::Add(kTraceInfo, kModuleAudioDevice, id_,
-                 "stereo playout not supported on this platform");
+      trace_.Info("stereo playout not supported on this platform");
       return 0;
     default:
       return buffer_->SetPlayoutChannels(enable ? 2 : 1);
@@ -388,16 +383,15 @@ int32_t AudioDeviceModuleImpl::StereoRecordingIsAvailable(bool* available) const
 int32_t AudioDeviceModuleImpl::SetStereoRecording(bool enable) {
   if (!initialized_) return -1;
   if (device().RecordingIsInitialized()) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_, "recording in stereo is not supported");
+    trace_.Error("recording in stereo is not supported");
     return -1;
   }
   switch (device().SetStereoRecording(enable)) {
     case -1:
-      Trace::Add(kTraceError, kModuleAudioDevice, id_, "failed to enable stereo recording");
+      trace_.Error("failed to enable stereo recording");
       return -1;
     case -2:
-      Trace::Add(kTraceInfo, kModuleAudioDevice, id_,
-                 "stereo recording not supported on this platform");
+      trace_.Info("stereo recording not supported on this platform");
       return 0;
     default:
       return buffer_->SetRecordingChannels(enable ? 2 : 1);
@@ -412,7 +406,7 @@ int32_t AudioDeviceModuleImpl::SetRecordingChannel(ChannelType channel) {
   if (!initialized_) return -1;
   bool stereo = false;
   if (device().StereoRecording(&stereo) == -1) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_, "recording in stereo is not supported");
+    trace_.Error("recording in stereo is not supported");
     return -1;
   }
   return buffer_->SetRecordingChannel(channel);
@@ -425,19 +419,17 @@ int32_t AudioDeviceModuleImpl::RecordingChannel(ChannelType* channel) const {
 int32_t AudioDeviceModuleImpl::SetPlayoutBuffer(BufferType type, uint16_t size_ms) {
   if (!initialized_) return -1;
   if (device().PlayoutIsInitialized()) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_,
-               "unable to modify the playout buffer while playing side is initialized");
+    trace_.Error("unable to modify the playout buffer while playing side is initialized");
     return -1;
   }
   if (type == kFixedBufferSize &&
       (size_ms < kMinPlayoutBufferMs || size_ms > kMaxPlayoutBufferMs)) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_, "size parameter is out of range");
+    trace_.Error("size parameter is out of range");
     return -1;
   }
   const int32_t result = device().SetPlayoutBuffer(type, size_ms);
   if (result == -1) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_, "failed to set the playout buffer (error: %d)",
-               LastError());
+    trace_.Error("failed to set the playout buffer (error: %d)", LastError());
   }
   return result;
 }
@@ -445,24 +437,24 @@ int32_t AudioDeviceModuleImpl::SetPlayoutBuffer(BufferType type, uint16_t size_m
 int32_t AudioDeviceModuleImpl::PlayoutBuffer(BufferType* type, uint16_t* size_ms) const {
   if (!initialized_) return -1;
   if (device().PlayoutBuffer(type, size_ms) == -1) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_, "failed to retrieve the buffer type and size");
+    trace_.Error("failed to retrieve the buffer type and size");
     return -1;
   }
-  Trace::Add(kTraceInfo, kModuleAudioDevice, id_, "output: type=%d, sizeMS=%u", *type, *size_ms);
+  trace_.Info("output: type=%d, sizeMS=%u", *type, *size_ms);
   return 0;
 }
 
 int32_t AudioDeviceModuleImpl::PlayoutDelay(uint16_t* delay_ms) const {
   if (!initialized_) return -1;
   if (device().PlayoutDelay(delay_ms) != -1) return 0;
-  Trace::Add(kTraceError, kModuleAudioDevice, id_, "failed to retrieve the playout delay");
+  trace_.Error("failed to retrieve the playout delay");
   return -1;
 }
 
 int32_t AudioDeviceModuleImpl::RecordingDelay(uint16_t* delay_ms) const {
   if (!initialized_) return -1;
   if (device().RecordingDelay(delay_ms) != -1) return 0;
-  Trace::Add(kTraceError, kModuleAudioDevice, id_, "failed to retrieve the recording delay");
+  trace_.Error("failed to retrieve the recording delay");
   return -1;
 }
 
@@ -554,7 +546,7 @@ bool AudioDeviceModuleImpl::BuiltInAECIsEnabled() const {
 
 int32_t AudioDeviceModuleImpl::SetAudioMode(int32_t mode) {
   if (!initialized_) return 0;
-  Trace::Add(kTraceDebugInfo, kModuleAudioDevice, id_, "SetAudioMode = %d", mode);
+  trace_.DebugInfo("SetAudioMode = %d", mode);
   return device().SetAudioMode(mode);
 }
 

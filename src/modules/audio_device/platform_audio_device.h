@@ -5,13 +5,14 @@
 #include <memory>
 
 #include "modules/audio_device/audio_device_generic.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
 // layer: kPlatformDefaultAudio, kWindowsWaveAudio or kWindowsCoreAudio. Where Core Audio is asked
 // for and not supported, the wave device comes, a warning is traced and the layer becomes
 // kWindowsWaveAudio. Null when no device can be made.
-std::shared_ptr<AudioDeviceGeneric> CreatePlatformAudioDevice(int32_t id, AudioLayer& layer);
+std::shared_ptr<AudioDeviceGeneric> CreatePlatformAudioDevice(Tracer trace, AudioLayer& layer);
 
 }  // namespace OrvanRTC
 

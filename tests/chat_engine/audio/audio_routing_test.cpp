@@ -51,7 +51,10 @@ class AudioRoutingTest : public ::testing::Test {
     routes_.Take();
   }
   AudioProcessing& processing() {
-    return *dynamic_cast<AudioEngineImpl&>(*facade_->getVideoSync()).near_end();
+    ChEVideoSync* const sync = facade_->getVideoSync();
+    AudioProcessing* const near_end = dynamic_cast<AudioEngineImpl&>(*sync).near_end();
+    sync->Release();
+    return *near_end;
   }
 
   MobileRoutes routes_;

@@ -322,7 +322,7 @@ void Check(const Operation (&operations)[kCount]) {
     for (const Operation& operation : operations) {
       SCOPED_TRACE(std::string(operation.name) + (initialised ? "" : " before Init"));
       const Outcome& expected = initialised ? operation.after : operation.before;
-      engine.impl->statistics().SetLastError(0);
+      engine.impl->report().ClearError();
       EXPECT_EQ(operation.call(engine), expected.result);
       EXPECT_EQ(engine.base->LastError(), expected.error);
     }

@@ -24,7 +24,8 @@ class AudioDeviceExternalTest : public ::testing::Test {
   }
 
   const std::shared_ptr<AudioDeviceBuffer> buffer_ = std::make_shared<AudioDeviceBuffer>();
-  const std::shared_ptr<AudioDeviceExternal> device_ = AudioDeviceExternal::Create(0);
+  const std::shared_ptr<AudioDeviceExternal> device_ =
+      AudioDeviceExternal::Create(Tracer{kModuleAudioDevice});
   RecordingTransport transport_;
 };
 

@@ -5,7 +5,6 @@
 #include "common/wrapping.h"
 #include "modules/audio_coding/jitter_buffer/jitter_buffer_impl.h"
 #include "system_wrappers/log_message.h"
-#include "system_wrappers/trace.h"
 
 namespace OrvanRTC {
 namespace {
@@ -28,7 +27,7 @@ int JitterBufferImpl::GetAudio(int max_samples, int16_t* output, int* samples_pe
   ENGINE_LOG(kLogVerbose) << "Produced " << *samples_per_channel << " samples/channel for "
                           << *num_channels << " channel(s)";
   if (error != kNoError) {
-    Trace::Add(kTraceWarning, kModuleAudioCoding, -1, "GetAudioInternal, error %d", error);
+    trace_.Warning("GetAudioInternal, error %d", error);
     error_code_ = error;
     return -1;
   }
@@ -46,8 +45,7 @@ int JitterBufferImpl::GetAudioInternal(int max_samples, int16_t* output, int* sa
   Step step;
   const int decision_error = GetDecision(&step);
   if (decision_error != kNoError) {
-    Trace::Add(kTraceWarning, kModuleAudioCoding, -1, "GetDecision return value %d",
-               decision_error);
+    trace_.Warning("GetDecision return value %d", decision_error);
     last_mode_ = kModeError;
     std::fill_n(output, std::clamp(max_samples, 0, output_size_samples_ * channels), 0);
     return decision_error;
@@ -85,18 +83,17 @@ int JitterBufferImpl::GetAudioInternal(int max_samples, int16_t* output, int* sa
                           << algorithm_buffer_->Size() << " samples, extract " << samples_read
                           << " samples";
   if (samples_read != output_size_samples_) {
-    Trace::Add(kTraceError, kModuleAudioCoding, -1,
-               "samples_from_sync (%d) != output_size_samples_ (%d)", samples_read,
-               output_size_samples_);
+    trace_.Error("samples_from_sync (%d) != output_size_samples_ (%d)", samples_read,
+                 output_size_samples_);
     std::fill_n(output, total_samples, 0);
     return kSampleUnderrun;
   }
 
   const int overlap_length = expand_->overlap_length();
   if (sync_buffer_->UnplayedLength() < overlap_length) {
-    Trace::Add(kTraceError, kModuleAudioEngine, 0, "%s size %d, unplayed %d, overlap %d, mode %d",
-               "OrvanRTC::JitterBufferImpl::GetAudioInternal", sync_buffer_->Size(),
-               sync_buffer_->UnplayedLength(), overlap_length, last_mode_);
+    trace_.Error("%s size %d, unplayed %d, overlap %d, mode %d",
+                 "OrvanRTC::JitterBufferImpl::GetAudioInternal", sync_buffer_->Size(),
+                 sync_buffer_->UnplayedLength(), overlap_length, last_mode_);
     RestoreLookAhead();
   }
   if (step.play_dtmf) operation_error = DtmfOverdub(step.dtmf_event, output);
@@ -388,9 +385,8 @@ int JitterBufferImpl::PacketDuration(const Packet& packet) {
   if (packet.sync_packet) return decoder_frame_length_;
   AudioDecoder* decoder = decoder_database_.GetDecoder(packet.header.payloadType);
   if (!decoder) {
-    Trace::Add(kTraceWarning, kModuleAudioCoding, -1,
-               "Could not find a decoder for a packet about to be extracted, pl %d",
-               packet.header.payloadType);
+    trace_.Warning("Could not find a decoder for a packet about to be extracted, pl %d",
+                   packet.header.payloadType);
     return decoder_frame_length_;
   }
   const int duration = DecoderDuration(decoder, packet);

@@ -3,7 +3,6 @@
 
 #include "modules/audio_coding/jitter_buffer/jitter_buffer_impl.h"
 #include "system_wrappers/log_message.h"
-#include "system_wrappers/trace.h"
 
 namespace OrvanRTC {
 
@@ -49,8 +48,7 @@ AudioDecoder* JitterBufferImpl::PrepareDecoder(uint8_t rtp_payload_type) {
   AudioDecoder* decoder = decoder_database_.GetDecoder(rtp_payload_type);
   const auto* info = decoder_database_.GetDecoderInfo(rtp_payload_type);
   if (!decoder || !RateSupported(info->fs_hz)) {
-    Trace::Add(kTraceWarning, kModuleAudioCoding, -1, "GetDecoder error, payloadtype %d",
-               rtp_payload_type);
+    trace_.Warning("GetDecoder error, payloadtype %d", rtp_payload_type);
     return nullptr;
   }
   bool new_decoder;
@@ -77,7 +75,7 @@ int JitterBufferImpl::DecodeLoop(AudioDecoder* decoder, Step* step) {
     step->packets.pop_front();
     const int expected = ExpectedSamples(decoder, *packet);
     if (step->decoded_length + expected > decoded_capacity_) {
-      Trace::Add(kTraceWarning, kModuleAudioCoding, -1, "Decoded too much");
+      trace_.Warning("Decoded too much");
       step->packets.clear();
       return kDecodedTooMuch;
     }
@@ -98,7 +96,7 @@ int JitterBufferImpl::DecodeLoop(AudioDecoder* decoder, Step* step) {
     decoded -= decoded % channels;
     // Only a decoder that could not tell the length in advance gets here.
     if (step->decoded_length + decoded > decoded_capacity_) {
-      Trace::Add(kTraceWarning, kModuleAudioCoding, -1, "Decoded too much");
+      trace_.Warning("Decoded too much");
       step->packets.clear();
       return kDecodedTooMuch;
     }

@@ -35,6 +35,7 @@
 #include "modules/audio_coding/jitter_buffer/sync_buffer.h"
 #include "modules/audio_coding/jitter_buffer/timestamp_scaler.h"
 #include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
@@ -216,6 +217,8 @@ class JitterBufferImpl : public JitterBuffer {
   // What one step may decode. The buffer holds one frame of the largest size more, for decoders
   // that can't tell in advance how much they will write.
   int decoded_capacity_ = 0;
+
+  static constexpr Tracer trace_{kModuleAudioCoding};
 
   Modes last_mode_ = kModeNormal;
   int last_operation_ = 0;          // as decided, before any change

@@ -10,7 +10,7 @@
 #include "modules/audio_coding/jitter_buffer/expand.h"
 #include "modules/audio_coding/jitter_buffer/sync_buffer.h"
 #include "system_wrappers/check.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
@@ -92,10 +92,10 @@ int Merge::GetExpandedSignal() {
   int old_length = sync_buffer_->UnplayedLength();
   const int overlap_length = expand_->overlap_length();
   if (old_length < overlap_length) {
-    Trace::Add(kTraceWarning, kModuleAudioEngine, 0,
-               "%s buffer size(%d) future len(%d) expand overlap len(%d)",
-               "OrvanRTC::Merge::GetExpandedSignal", sync_buffer_->Size(), old_length,
-               overlap_length);
+    Tracer(kModuleAudioCoding)
+        .Warning("%s buffer size(%d) future len(%d) expand overlap len(%d)",
+                 "OrvanRTC::Merge::GetExpandedSignal", sync_buffer_->Size(), old_length,
+                 overlap_length);
     sync_buffer_->SetNextIndex(sync_buffer_->Size() - overlap_length);
     old_length = overlap_length;
   }

@@ -6,7 +6,6 @@
 #include "modules/audio_coding/jitter_buffer/jitter_buffer_impl.h"
 #include "modules/audio_coding/jitter_buffer/payload_splitter.h"
 #include "system_wrappers/log_message.h"
-#include "system_wrappers/trace.h"
 
 namespace OrvanRTC {
 namespace {
@@ -257,7 +256,7 @@ int JitterBufferImpl::SplitPackets(PacketList* packet_list, uint8_t* main_payloa
     *main_payload_type = packet_list->front()->header.payloadType;
   }
   if (decoder_database_.CheckPayloadTypes(*packet_list) != DecoderDatabase::kOK) {
-    Trace::Add(kTraceError, kModuleAudioCoding, -1, "CheckPayloadTypes error, DecoderNotFound");
+    trace_.Error("CheckPayloadTypes error, DecoderNotFound");
     return kUnknownRtpPayloadType;
   }
   timestamp_scaler_.ToInternal(packet_list);

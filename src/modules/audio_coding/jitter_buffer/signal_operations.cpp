@@ -4,7 +4,6 @@
 
 #include "modules/audio_coding/jitter_buffer/jitter_buffer_impl.h"
 #include "system_wrappers/log_message.h"
-#include "system_wrappers/trace.h"
 
 namespace OrvanRTC {
 namespace {
@@ -59,7 +58,7 @@ int JitterBufferImpl::Operate(Step* step) {
       expand_->Reset();
       break;
     case kUndefined:
-      Trace::Add(kTraceError, kModuleAudioCoding, -1, "Invalid operation kUndefined.");
+      trace_.Error("Invalid operation kUndefined.");
       algorithm_buffer_->FillZeros(output_size_samples_);
       last_mode_ = kModeError;
       return kInvalidOperation;

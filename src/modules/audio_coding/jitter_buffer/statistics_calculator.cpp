@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "modules/audio_coding/jitter_buffer/delay_manager.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
@@ -142,9 +142,9 @@ void StatisticsCalculator::CorrectForPauses() {
       continue;
     }
     if (numbers_apart < 0) {
-      Trace::Add(kTraceWarning, kModulePlatform, -1,
-                 "statistics calculator seqn error prev %d curr %d", previous.sequence_number,
-                 current.sequence_number);
+      Tracer(kModuleAudioCoding)
+          .Warning("statistics calculator seqn error prev %d curr %d", previous.sequence_number,
+                   current.sequence_number);
       continue;
     }
     const int64_t lost =

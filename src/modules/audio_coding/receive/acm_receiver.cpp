@@ -6,7 +6,6 @@
 
 #include "modules/audio_coding/codecs/audio_decoder.h"
 #include "system_wrappers/log_message.h"
-#include "system_wrappers/trace.h"
 
 namespace OrvanRTC {
 namespace {
@@ -432,9 +431,8 @@ void AcmReceiver::DisableNack() {
 
 std::vector<uint16_t> AcmReceiver::GetNackList(int32_t round_trip_time_ms) const {
   if (round_trip_time_ms < 0) {
-    Trace::Add(kTraceWarning, kModuleAudioCoding, id_,
-               "GetNackList: round trip time cannot be negative. round_trip_time_ms=%d",
-               round_trip_time_ms);
+    trace_.Warning("GetNackList: round trip time cannot be negative. round_trip_time_ms=%d",
+                   round_trip_time_ms);
     return {};
   }
   std::lock_guard guard(*crit_sect_);

@@ -20,6 +20,7 @@
 #include "modules/common_records.h"
 #include "system_wrappers/clock.h"
 #include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
@@ -63,7 +64,7 @@ class AcmReceiver {
   int32_t current_sample_rate_hz() const { return current_sample_rate_hz_; }
   bool GetPlayoutTimestamp(uint32_t* timestamp) const;
   void FlushBuffers() { jitter_buffer_->FlushBuffers(); }
-  void set_id(int32_t id) { id_ = id; }
+  void set_id(int32_t id) { trace_ = Tracer(kModuleAudioCoding, id); }
 
   JitterBuffer* jitter_buffer() const { return jitter_buffer_.get(); }
 
@@ -87,7 +88,7 @@ class AcmReceiver {
   const std::unique_ptr<CriticalSectionWrapper> crit_sect_;
   Clock* const clock_;
   const std::unique_ptr<JitterBuffer> jitter_buffer_;
-  std::atomic<int32_t> id_{0};
+  Tracer trace_{kModuleAudioCoding, 0};
 
   Decoder decoders_[ACMCodecDB::kNumCodecs];
   int last_audio_decoder_ = -1;  // codec id of the last audio packet; -1 none

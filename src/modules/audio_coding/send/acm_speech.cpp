@@ -4,7 +4,7 @@
 
 #include "engine_profile/engine_profile.h"
 #include "modules/audio_coding/send/codec_database.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
@@ -69,8 +69,7 @@ int32_t ACMZelk::InternalCreateEncoder() {
   if (Zelk_CreateEncoder(&encoder_, rate_hz_, bit_rate_, ProfileCpuPower()) < 0) {
     return Fail("InternalCreateEncoder: cannot create instance for ZELK encoder");
   }
-  Trace::Add(kTraceDebugInfo, kModuleAudioCoding, unique_id_,
-             "DRIM encoder is created with bitrate = %d bps", bit_rate_);
+  trace_.DebugInfo("DRIM encoder is created with bitrate = %d bps", bit_rate_);
   return 0;
 }
 

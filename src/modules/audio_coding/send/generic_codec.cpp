@@ -5,7 +5,6 @@
 #include <shared_mutex>
 
 #include "modules/audio_coding/send/codec_database.h"
-#include "system_wrappers/trace.h"
 
 namespace OrvanRTC {
 namespace {
@@ -23,7 +22,7 @@ ACMGenericCodec::ACMGenericCodec(int codec_id)
 }
 
 int32_t ACMGenericCodec::Fail(const char* message) const {
-  Trace::Add(kTraceError, kModuleAudioCoding, unique_id_, "%s", message);
+  trace_.Error("%s", message);
   return -1;
 }
 
@@ -44,11 +43,9 @@ int32_t ACMGenericCodec::Add10MsDataSafe(uint32_t timestamp, const int16_t* data
     if (in_audio_ix_write_ >= samples && in_timestamp_ix_write_ > 0) {
       in_audio_ix_write_ -= samples;
       --in_timestamp_ix_write_;
-      Trace::Add(kTraceDebug, kModuleAudioCoding, unique_id_,
-                 "Adding 10ms with previous timestamp, overwriting the previous 10ms");
+      trace_.Debug("Adding 10ms with previous timestamp, overwriting the previous 10ms");
     } else {
-      Trace::Add(kTraceDebug, kModuleAudioCoding, unique_id_,
-                 "Adding 10ms with previous timestamp, this will sound bad");
+      trace_.Debug("Adding 10ms with previous timestamp, this will sound bad");
     }
   }
   last_timestamp_ = timestamp;
@@ -320,26 +317,22 @@ int32_t ACMGenericCodec::IsInternalDTXReplacedSafe(bool* replaced) {
 }
 
 int32_t ACMGenericCodec::ConfigAWBBandwidthEstimator(int32_t, int32_t, bool) {
-  Trace::Add(kTraceWarning, kModuleAudioCoding, unique_id_,
-             "The send-codec is not AWB, failed to config AWB bandwidth estimator.");
+  trace_.Warning("The send-codec is not AWB, failed to config AWB bandwidth estimator.");
   return -1;
 }
 
 int32_t ACMGenericCodec::SetAWBMaxPayloadSize(int32_t) {
-  Trace::Add(kTraceWarning, kModuleAudioCoding, unique_id_,
-             "The send-codec is not AWB, failed to set AWB max payload-size.");
+  trace_.Warning("The send-codec is not AWB, failed to set AWB max payload-size.");
   return -1;
 }
 
 int32_t ACMGenericCodec::SetAWBMaxRate(int32_t) {
-  Trace::Add(kTraceWarning, kModuleAudioCoding, unique_id_,
-             "The send-codec is not AWB, failed to set AWB max rate.");
+  trace_.Warning("The send-codec is not AWB, failed to set AWB max rate.");
   return -1;
 }
 
 int32_t ACMGenericCodec::SetOpusMaxBandwidth(int32_t) {
-  Trace::Add(kTraceWarning, kModuleAudioCoding, unique_id_,
-             "The send-codec is not Opus, failed to set maximum bandwidth.");
+  trace_.Warning("The send-codec is not Opus, failed to set maximum bandwidth.");
   return -1;
 }
 

@@ -11,6 +11,7 @@
 #include "modules/audio_coding/codecs/cng/cng.h"
 #include "modules/common_records.h"
 #include "system_wrappers/rw_lock_wrapper.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
@@ -56,7 +57,7 @@ class ACMGenericCodec {
   int32_t SetBitRate(int32_t rate);
   int32_t ReplaceInternalDTX(bool replace);
   int32_t IsInternalDTXReplaced(bool* replaced);
-  void SetUniqueID(int32_t id) { unique_id_ = id; }
+  void SetUniqueID(int32_t id) { trace_ = Tracer(kModuleAudioCoding, id); }
 
   // Settings of single codecs; here they are refused with a trace.
   virtual int32_t ConfigAWBBandwidthEstimator(int32_t frame_ms, int32_t rate, bool enforce);
@@ -97,7 +98,7 @@ class ACMGenericCodec {
 
   const int32_t codec_id_;
   const int32_t rate_hz_;  // of the codec's row
-  int32_t unique_id_ = 0;  // the module's, for traces
+  Tracer trace_{kModuleAudioCoding, 0};
   int32_t frame_len_smpl_ = -1;
   int32_t num_channels_ = 1;
   bool has_internal_dtx_ = false;

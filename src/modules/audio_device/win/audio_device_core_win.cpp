@@ -19,25 +19,26 @@ bool HasFirstServicePackOfVersion6() {
 }  // namespace
 
 bool AudioDeviceWindowsCore::CoreAudioIsSupported() {
+  const Tracer trace(kModuleAudioDevice);
   if (!HasFirstServicePackOfVersion6()) {
-    Trace::Add(kTraceInfo, kModuleAudioDevice, -1,
-               "*** Windows Core Audio is only supported on Vista SP1 or later => will revert to "
-               "the Wave API ***");
+    trace.Info(
+        "*** Windows Core Audio is only supported on Vista SP1 or later => will revert to "
+        "the Wave API ***");
     return false;
   }
   const ComApartment apartment;
   if (!apartment.joined()) return false;
-  bool supported = CoreAudioEndpoints(-1).enumerator() != nullptr;
+  bool supported = CoreAudioEndpoints(trace).enumerator() != nullptr;
   if (supported) {
-    const std::shared_ptr<AudioDeviceWindowsCore> device = Create(-1);
+    const std::shared_ptr<AudioDeviceWindowsCore> device = Create(trace);
     supported = device->EveryEndpointWorks();
   } else {
-    Trace::Add(kTraceError, kModuleAudioDevice, -1,
-               "AudioDeviceWindowsCore::CoreAudioIsSupported() Failed to create the required COM "
-               "object");
+    trace.Error(
+        "AudioDeviceWindowsCore::CoreAudioIsSupported() Failed to create the required COM "
+        "object");
   }
-  Trace::Add(kTraceInfo, kModuleAudioDevice, -1, "%s",
-             supported ? "*** Windows Core Audio is supported ***"
+  trace.Info("%s", supported
+                       ? "*** Windows Core Audio is supported ***"
                        : "*** Windows Core Audio is NOT supported => will revert to the Wave API "
                          "***");
   return supported;
@@ -45,12 +46,12 @@ bool AudioDeviceWindowsCore::CoreAudioIsSupported() {
 
 bool AudioDeviceWindowsCore::EveryEndpointWorks() {
   bool works = Init() == 0;
-  const auto report = [&works](const char* direction, int device) {
+  const auto report = [this, &works](const char* direction, int device) {
     if (works) return;
-    Trace::Add(kTraceWarning, kModuleAudioDevice, -1,
-               "AudioDeviceWindowsCore::CoreAudioIsSupported() Failed to use Core Audio %s for "
-               "device id=%i",
-               direction, device);
+    trace_.Warning(
+        "AudioDeviceWindowsCore::CoreAudioIsSupported() Failed to use Core Audio %s for "
+        "device id=%i",
+        direction, device);
   };
   bool available = false;
   const int recording_devices = RecordingDevices();
@@ -70,30 +71,28 @@ bool AudioDeviceWindowsCore::EveryEndpointWorks() {
   return Terminate() == 0 && works;
 }
 
-std::shared_ptr<AudioDeviceWindowsCore> AudioDeviceWindowsCore::Create(int32_t id) {
-  return std::shared_ptr<AudioDeviceWindowsCore>(new AudioDeviceWindowsCore(id));
+std::shared_ptr<AudioDeviceWindowsCore> AudioDeviceWindowsCore::Create(Tracer trace) {
+  return std::shared_ptr<AudioDeviceWindowsCore>(new AudioDeviceWindowsCore(trace));
 }
 
-AudioDeviceWindowsCore::AudioDeviceWindowsCore(int32_t id)
-    : WindowsSoundDevice(id), endpoints_(id) {
+AudioDeviceWindowsCore::AudioDeviceWindowsCore(Tracer trace)
+    : WindowsSoundDevice(trace), endpoints_(trace) {
   if (SUCCEEDED(CoInitializeEx(nullptr, COINIT_MULTITHREADED))) {
     apartment_thread_ = std::this_thread::get_id();
   }
-  ComSucceeded(id_, CoCreateInstance(CLSID_CWMAudioAEC, nullptr, CLSCTX_INPROC_SERVER,
-                                     IMediaObject::kId, dsp_.ReceiveVoid()));
+  ComSucceeded(trace_, CoCreateInstance(CLSID_CWMAudioAEC, nullptr, CLSCTX_INPROC_SERVER,
+                                        IMediaObject::kId, dsp_.ReceiveVoid()));
   notifications_ =
-      ComPointer<AudioDeviceNotificationWindows>(new AudioDeviceNotificationWindows(id, this));
+      ComPointer<AudioDeviceNotificationWindows>(new AudioDeviceNotificationWindows(trace, this));
   if (endpoints_.enumerator()) {
-    ComSucceeded(
-        id_, endpoints_.enumerator()->RegisterEndpointNotificationCallback(notifications_.get()));
+    ComSucceeded(trace_, endpoints_.enumerator()->RegisterEndpointNotificationCallback(
+                             notifications_.get()));
   }
-  Trace::Add(kTraceMemory, kModuleAudioDevice, id_, "%s created",
-             "OrvanRTC::AudioDeviceWindowsCore::AudioDeviceWindowsCore");
+  trace_.Memory("OrvanRTC::AudioDeviceWindowsCore::AudioDeviceWindowsCore created");
 }
 
 AudioDeviceWindowsCore::~AudioDeviceWindowsCore() {
-  Trace::Add(kTraceMemory, kModuleAudioDevice, id_, "%s destroyed",
-             "OrvanRTC::AudioDeviceWindowsCore::~AudioDeviceWindowsCore");
+  trace_.Memory("OrvanRTC::AudioDeviceWindowsCore::~AudioDeviceWindowsCore destroyed");
   // Before anything that a notification uses goes.
   if (endpoints_.enumerator()) {
     endpoints_.enumerator()->UnregisterEndpointNotificationCallback(notifications_.get());

@@ -18,6 +18,7 @@
 #include "modules/audio_device/win/windows_sound_device.h"
 #include "platform/voice_capture_dsp.h"
 #include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
@@ -29,7 +30,7 @@ class AudioDeviceWindowsCore final : public WindowsSoundDevice,
   // Tries every endpoint; one that cannot be used makes the answer false.
   static bool CoreAudioIsSupported();
 
-  static std::shared_ptr<AudioDeviceWindowsCore> Create(int32_t id);
+  static std::shared_ptr<AudioDeviceWindowsCore> Create(Tracer trace);
   ~AudioDeviceWindowsCore() override;
 
   int32_t ActiveAudioLayer(AudioLayer* layer) const override;
@@ -146,7 +147,7 @@ class AudioDeviceWindowsCore final : public WindowsSoundDevice,
     std::atomic<bool> running = false;
   };
 
-  explicit AudioDeviceWindowsCore(int32_t id);
+  explicit AudioDeviceWindowsCore(Tracer trace);
   bool EveryEndpointWorks();
 
   // audio_device_core_win_selection.cpp

@@ -1,6 +1,6 @@
 // Which endpoints the Core Audio device uses, and which ones come and go.
 #include "modules/audio_device/win/audio_device_core_win.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
@@ -66,8 +66,7 @@ int32_t AudioDeviceWindowsCore::Select(Direction& direction, uint16_t index) {
   if (direction.initialized) return -1;
   const int32_t count = endpoints_.Count(direction.flow);
   if (index >= count) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_, "device index is out of range [0,%u]",
-               static_cast<unsigned>(count - 1));
+    trace_.Error("device index is out of range [0,%u]", static_cast<unsigned>(count - 1));
     return -1;
   }
   direction.endpoint = endpoints_.ByIndex(direction.flow, index);
@@ -134,8 +133,7 @@ int32_t AudioDeviceWindowsCore::SetRecordingDevice(uint16_t index) {
 // to the default. Needs the lock.
 bool AudioDeviceWindowsCore::Reacquire(Direction& direction) {
   if (direction.by_index && direction.index >= endpoints_.Count(direction.flow)) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_,
-               "current device selection is invalid => unable to initialize");
+    trace_.Error("current device selection is invalid => unable to initialize");
     return false;
   }
   direction.endpoint.Release();
@@ -147,8 +145,8 @@ bool AudioDeviceWindowsCore::Reacquire(Direction& direction) {
   if (direction.endpoint || (!direction.by_index && AcquireDefault(direction, direction.role))) {
     return true;
   }
-  Trace::Add(kTraceError, kModuleAudioDevice, id_, "failed to initialize the %s enpoint device",
-             direction.flow == eRender ? "rendering" : "capturing");
+  trace_.Error("failed to initialize the %s enpoint device",
+               direction.flow == eRender ? "rendering" : "capturing");
   return false;
 }
 
@@ -175,11 +173,10 @@ void AudioDeviceWindowsCore::OnDeviceStateChanged(const WCHAR* endpoint_id, DWOR
       text = "unplugged";
       break;
     default:
-      Trace::Add(kTraceInfo, kModuleAudioDevice, id_, "audio device state changed %d: '%s'",
-                 static_cast<int>(new_state), id.c_str());
+      trace_.Info("audio device state changed %d: '%s'", static_cast<int>(new_state), id.c_str());
       return;
   }
-  Trace::Add(kTraceInfo, kModuleAudioDevice, id_, "audio device %s: '%s'", text, id.c_str());
+  trace_.Info("audio device %s: '%s'", text, id.c_str());
 
   std::lock_guard guard(*lock_);
   const int32_t kind = FindChangedKind(id, new_state);

@@ -5,7 +5,7 @@
 #include "modules/audio_device/win/capture_stream.h"
 #include "modules/audio_device/win/render_stream.h"
 #include "modules/audio_device/win/voice_dsp_stream.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
@@ -90,13 +90,13 @@ int32_t AudioDeviceWindowsCore::InitPlayout() {
   if (playout_.initialized) return 0;
   if (!playout_.IsSelected()) return -1;
   if (InitSpeaker() == -1) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "InitSpeaker() failed");
+    trace_.Warning("InitSpeaker() failed");
   }
   if (!playout_.endpoint) return -1;
   // The processor has to learn which speakers its microphone hears.
   if (built_in_aec_ && recording_.initialized && !SetDspProperties()) return -1;
   const std::shared_ptr<RenderStream> stream = RenderStream::Open(
-      id_, *playout_.endpoint.get(), playout_.channel_priority, buffer_, status_);
+      trace_, *playout_.endpoint.get(), playout_.channel_priority, buffer_, status_);
   if (!stream) return -1;
   if (buffer_) {
     buffer_->SetPlayoutSampleRate(stream->format().rate);
@@ -112,18 +112,19 @@ int32_t AudioDeviceWindowsCore::InitRecording() {
   if (recording_.initialized) return 0;
   if (!recording_.IsSelected()) return -1;
   if (InitMicrophone() == -1) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "InitMicrophone() failed");
+    trace_.Warning("InitMicrophone() failed");
   }
   if (!recording_.endpoint) return -1;
 
-  const auto volume = std::make_shared<MicrophoneVolumeThreads>(id_, shared_from_this(), buffer_);
+  const auto volume =
+      std::make_shared<MicrophoneVolumeThreads>(trace_, shared_from_this(), buffer_);
   std::shared_ptr<CoreAudioStream> stream;
   CoreAudioFormat format = VoiceDspStream::kFormat;
   if (built_in_aec_) {
-    if (SetDspProperties()) stream = VoiceDspStream::Open(id_, dsp_, buffer_, status_);
+    if (SetDspProperties()) stream = VoiceDspStream::Open(trace_, dsp_, buffer_, status_);
   } else if (const auto capture =
-                 CaptureStream::Open(id_, *recording_.endpoint.get(), recording_.channel_priority,
-                                     buffer_, status_, volume)) {
+                 CaptureStream::Open(trace_, *recording_.endpoint.get(),
+                                     recording_.channel_priority, buffer_, status_, volume)) {
     stream = capture;
     format = capture->format();
   }
@@ -142,8 +143,7 @@ int32_t AudioDeviceWindowsCore::InitLoopbackDevice() {
   if (loopback_.running || !loopback_.endpoint) return -1;
   loopback_.endpoint = endpoints_.Default(eRender, eCommunications);
   if (loopback_.endpoint) return 0;
-  Trace::Add(kTraceError, kModuleAudioDevice, id_,
-             "failed to initialize the loopback enpoint device");
+  trace_.Error("failed to initialize the loopback enpoint device");
   return -1;
 }
 
@@ -153,11 +153,11 @@ int32_t AudioDeviceWindowsCore::InitLoopback() {
   if (loopback_.initialized) return 0;
   if (!loopback_.endpoint) return -1;
   if (InitLoopbackDevice() == -1) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "InitLoopback() failed");
+    trace_.Warning("InitLoopback() failed");
   }
   if (!loopback_.endpoint) return -1;
   const std::shared_ptr<LoopbackStream> stream =
-      LoopbackStream::Open(id_, *loopback_.endpoint.get(), recording_.channel_priority, buffer_);
+      LoopbackStream::Open(trace_, *loopback_.endpoint.get(), recording_.channel_priority, buffer_);
   if (!stream) return -1;
   if (buffer_) {
     buffer_->SetLoopbackSampleRate(stream->format().rate);
@@ -180,8 +180,7 @@ int32_t AudioDeviceWindowsCore::StartRecording() {
     volume = microphone_volume_;
   }
   if (built_in_aec_ && !playout_.running) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_,
-               "Playout must be started before recording when using the built-in AEC");
+    trace_.Error("Playout must be started before recording when using the built-in AEC");
     return -1;
   }
   status_->cpu_load = 0;
@@ -196,8 +195,7 @@ int32_t AudioDeviceWindowsCore::StopPlayout() {
   const bool recording_uses_it = built_in_aec_ && playout_.initialized && recording_.running;
   const int32_t result = Stop(playout_);
   if (recording_uses_it) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-               "Recording should be stopped before playout when using the built-in AEC");
+    trace_.Warning("Recording should be stopped before playout when using the built-in AEC");
   }
   status_->playout_delay_ms = 0;
   return result;
@@ -212,7 +210,7 @@ int32_t AudioDeviceWindowsCore::StopRecording() {
   int32_t result = Stop(recording_);
   if (!volume) return result;
   if (!volume->Stop()) result = -1;
-  if (built_in_aec_ && !ComSucceeded(id_, dsp_->FreeStreamingResources())) result = -1;
+  if (built_in_aec_ && !ComSucceeded(trace_, dsp_->FreeStreamingResources())) result = -1;
   status_->recording_delay_ms = 0;
   return result;
 }
@@ -220,13 +218,11 @@ int32_t AudioDeviceWindowsCore::StopRecording() {
 int32_t AudioDeviceWindowsCore::EnableBuiltInAEC(bool enable) {
   std::lock_guard guard(*lock_);
   if (recording_.initialized) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_,
-               "Attempt to set Windows AEC with recording already initialized");
+    trace_.Error("Attempt to set Windows AEC with recording already initialized");
     return -1;
   }
   if (!dsp_) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_,
-               "Built-in AEC DMO was not initialized properly at create time");
+    trace_.Error("Built-in AEC DMO was not initialized properly at create time");
     return -1;
   }
   built_in_aec_ = enable;
@@ -237,7 +233,7 @@ bool AudioDeviceWindowsCore::SetDspProperties() const {
   const int32_t playout_index = IndexForDsp(playout_);
   const int32_t recording_index = IndexForDsp(recording_);
   return playout_index >= 0 && recording_index >= 0 &&
-         SetVoiceDspProperties(id_, *dsp_.get(), playout_index, recording_index);
+         SetVoiceDspProperties(trace_, *dsp_.get(), playout_index, recording_index);
 }
 
 int32_t AudioDeviceWindowsCore::SetStereo(Direction& direction, bool enable) {

@@ -2,21 +2,20 @@
 // mutes those of the selected ones.
 #include "modules/audio_device/win/audio_device_core_win.h"
 #include "modules/audio_device/win/system_volume.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
 
 // The volume of the endpoint's default group of streams.
-ComPointer<ISimpleAudioVolume> SimpleVolume(int32_t id, IMMDevice& endpoint) {
+ComPointer<ISimpleAudioVolume> SimpleVolume(Tracer trace, IMMDevice& endpoint) {
   ComPointer<IAudioSessionManager> manager;
   ComPointer<ISimpleAudioVolume> volume;
-  if (!ComSucceeded(id, endpoint.Activate(IAudioSessionManager::kId, CLSCTX_ALL, nullptr,
-                                          manager.ReceiveVoid()))) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id, "  failed to initialize the render manager");
-  } else if (!ComSucceeded(id, manager->GetSimpleAudioVolume(nullptr, 0, volume.Receive()))) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id,
-               "  failed to initialize the render simple volume");
+  if (!ComSucceeded(trace, endpoint.Activate(IAudioSessionManager::kId, CLSCTX_ALL, nullptr,
+                                             manager.ReceiveVoid()))) {
+    trace.Error("  failed to initialize the render manager");
+  } else if (!ComSucceeded(trace, manager->GetSimpleAudioVolume(nullptr, 0, volume.Receive()))) {
+    trace.Error("  failed to initialize the render simple volume");
   }
   return volume;
 }
@@ -32,7 +31,7 @@ int32_t Answer(bool known, uint32_t value, uint32_t* out) {
 int32_t AudioDeviceWindowsCore::InitSpeaker() {
   std::lock_guard guard(*lock_);
   if (playout_.running || !playout_.IsSelected() || !Reacquire(playout_)) return -1;
-  if (!SimpleVolume(id_, *playout_.endpoint.get())) return -1;
+  if (!SimpleVolume(trace_, *playout_.endpoint.get())) return -1;
   speaker_initialized_ = true;
   return 0;
 }
@@ -41,7 +40,7 @@ int32_t AudioDeviceWindowsCore::InitMicrophone() {
   std::lock_guard guard(*lock_);
   if (recording_.running || !recording_.IsSelected() || !Reacquire(recording_)) return -1;
   if (!EndpointVolume(recording_)) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_, "  failed to initialize the capture volume");
+    trace_.Error("  failed to initialize the capture volume");
     return -1;
   }
   microphone_initialized_ = true;
@@ -64,9 +63,9 @@ int32_t AudioDeviceWindowsCore::SpeakerVolumeIsAvailable(bool* available) {
   std::lock_guard guard(*lock_);
   *available = false;
   if (!playout_.endpoint) return -1;
-  const ComPointer<ISimpleAudioVolume> volume = SimpleVolume(id_, *playout_.endpoint.get());
+  const ComPointer<ISimpleAudioVolume> volume = SimpleVolume(trace_, *playout_.endpoint.get());
   float level = 0;
-  *available = volume && ComSucceeded(id_, volume->GetMasterVolume(&level));
+  *available = volume && ComSucceeded(trace_, volume->GetMasterVolume(&level));
   return 0;
 }
 
@@ -76,15 +75,15 @@ int32_t AudioDeviceWindowsCore::MicrophoneVolumeIsAvailable(bool* available) {
   if (!recording_.endpoint) return -1;
   const ComPointer<IAudioEndpointVolume> volume = EndpointVolume(recording_);
   float level = 0;
-  *available = volume && ComSucceeded(id_, volume->GetMasterVolumeLevelScalar(&level));
+  *available = volume && ComSucceeded(trace_, volume->GetMasterVolumeLevelScalar(&level));
   return 0;
 }
 
 int32_t AudioDeviceWindowsCore::SetSpeakerVolume(uint32_t volume) {
-  return SetSystemVolume(id_, eRender, volume);
+  return SetSystemVolume(trace_, eRender, volume);
 }
 int32_t AudioDeviceWindowsCore::SpeakerVolume(uint32_t* volume) const {
-  return GetSystemVolume(id_, eRender, volume);
+  return GetSystemVolume(trace_, eRender, volume);
 }
 int32_t AudioDeviceWindowsCore::MaxSpeakerVolume(uint32_t* volume) const {
   return Answer(speaker_initialized_, kMaxSystemVolume, volume);
@@ -99,10 +98,10 @@ int32_t AudioDeviceWindowsCore::SpeakerVolumeStepSize(uint16_t* step) const {
 }
 
 int32_t AudioDeviceWindowsCore::SetMicrophoneVolume(uint32_t volume) {
-  return SetSystemVolume(id_, eCapture, volume);
+  return SetSystemVolume(trace_, eCapture, volume);
 }
 int32_t AudioDeviceWindowsCore::MicrophoneVolume(uint32_t* volume) const {
-  return GetSystemVolume(id_, eCapture, volume);
+  return GetSystemVolume(trace_, eCapture, volume);
 }
 int32_t AudioDeviceWindowsCore::MaxMicrophoneVolume(uint32_t* volume) const {
   return Answer(microphone_initialized_, kMaxSystemVolume, volume);
@@ -120,8 +119,8 @@ ComPointer<IAudioEndpointVolume> AudioDeviceWindowsCore::EndpointVolume(
     const Direction& direction) const {
   ComPointer<IAudioEndpointVolume> volume;
   if (direction.endpoint) {
-    ComSucceeded(id_, direction.endpoint->Activate(IAudioEndpointVolume::kId, CLSCTX_ALL, nullptr,
-                                                   volume.ReceiveVoid()));
+    ComSucceeded(trace_, direction.endpoint->Activate(IAudioEndpointVolume::kId, CLSCTX_ALL,
+                                                      nullptr, volume.ReceiveVoid()));
   }
   return volume;
 }
@@ -130,7 +129,7 @@ int32_t AudioDeviceWindowsCore::GetMute(const Direction& direction, bool* muted)
   std::lock_guard guard(*lock_);
   const ComPointer<IAudioEndpointVolume> volume = EndpointVolume(direction);
   BOOL state = 0;
-  if (!volume || !ComSucceeded(id_, volume->GetMute(&state))) return -1;
+  if (!volume || !ComSucceeded(trace_, volume->GetMute(&state))) return -1;
   *muted = state != 0;
   return 0;
 }
@@ -138,7 +137,7 @@ int32_t AudioDeviceWindowsCore::GetMute(const Direction& direction, bool* muted)
 int32_t AudioDeviceWindowsCore::SetMute(const Direction& direction, bool mute) {
   std::lock_guard guard(*lock_);
   const ComPointer<IAudioEndpointVolume> volume = EndpointVolume(direction);
-  return volume && ComSucceeded(id_, volume->SetMute(mute, nullptr)) ? 0 : -1;
+  return volume && ComSucceeded(trace_, volume->SetMute(mute, nullptr)) ? 0 : -1;
 }
 
 int32_t AudioDeviceWindowsCore::SpeakerMuteIsAvailable(bool* available) {

@@ -1,19 +1,16 @@
 #include "modules/audio_device/win/audio_device_notification_win.h"
 
-#include "system_wrappers/trace.h"
-
 namespace OrvanRTC {
 
-AudioDeviceNotificationWindows::AudioDeviceNotificationWindows(int32_t id,
+AudioDeviceNotificationWindows::AudioDeviceNotificationWindows(Tracer trace,
                                                                AudioDeviceStateSink* sink)
-    : id_(id), sink_(sink) {
-  Trace::Add(kTraceInfo, kModuleAudioDevice, id_, "%s created",
-             "OrvanRTC::AudioDeviceNotificationWindows::AudioDeviceNotificationWindows");
+    : trace_(trace), sink_(sink) {
+  trace_.Info("OrvanRTC::AudioDeviceNotificationWindows::AudioDeviceNotificationWindows created");
 }
 
 AudioDeviceNotificationWindows::~AudioDeviceNotificationWindows() {
-  Trace::Add(kTraceInfo, kModuleAudioDevice, id_, "%s destroyed",
-             "OrvanRTC::AudioDeviceNotificationWindows::~AudioDeviceNotificationWindows");
+  trace_.Info(
+      "OrvanRTC::AudioDeviceNotificationWindows::~AudioDeviceNotificationWindows destroyed");
 }
 
 HRESULT AudioDeviceNotificationWindows::QueryInterface(const GUID& interface_id, void** object) {

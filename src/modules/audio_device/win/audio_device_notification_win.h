@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "platform/core_audio.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
@@ -23,7 +24,7 @@ class AudioDeviceStateSink {
 class AudioDeviceNotificationWindows final : public IAudioSessionEvents,
                                              public IMMNotificationClient {
  public:
-  AudioDeviceNotificationWindows(int32_t id, AudioDeviceStateSink* sink);
+  AudioDeviceNotificationWindows(Tracer trace, AudioDeviceStateSink* sink);
 
   HRESULT QueryInterface(const GUID& interface_id, void** object) override;
   ULONG AddRef() override { return ++references_; }
@@ -46,7 +47,7 @@ class AudioDeviceNotificationWindows final : public IAudioSessionEvents,
  private:
   ~AudioDeviceNotificationWindows();
 
-  const int32_t id_;
+  const Tracer trace_;
   AudioDeviceStateSink* const sink_;
   std::atomic<ULONG> references_ = 0;
 };

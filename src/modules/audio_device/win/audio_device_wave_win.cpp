@@ -4,7 +4,6 @@
 #include "modules/audio_device/win/core_audio_endpoints.h"
 #include "modules/audio_device/win/system_volume.h"
 #include "system_wrappers/tick_time.h"
-#include "system_wrappers/trace.h"
 
 namespace OrvanRTC {
 namespace {
@@ -13,46 +12,42 @@ constexpr uint32_t kTimerMs = 2;
 
 }  // namespace
 
-std::shared_ptr<AudioDeviceWindowsWave> AudioDeviceWindowsWave::Create(int32_t id) {
-  return std::shared_ptr<AudioDeviceWindowsWave>(new AudioDeviceWindowsWave(id));
+std::shared_ptr<AudioDeviceWindowsWave> AudioDeviceWindowsWave::Create(Tracer trace) {
+  return std::shared_ptr<AudioDeviceWindowsWave>(new AudioDeviceWindowsWave(trace));
 }
 
-AudioDeviceWindowsWave::AudioDeviceWindowsWave(int32_t id)
-    : WindowsSoundDevice(id),
-      mixers_(id),
-      pacer_(id),
-      recording_delay_(id),
+AudioDeviceWindowsWave::AudioDeviceWindowsWave(Tracer trace)
+    : WindowsSoundDevice(trace),
+      mixers_(trace),
+      pacer_(trace),
+      recording_delay_(trace),
       has_endpoint_volumes_(SystemHasEndpointVolumes()) {
-  Trace::Add(kTraceMemory, kModuleAudioDevice, id_, "%s created",
-             "OrvanRTC::AudioDeviceWindowsWave::AudioDeviceWindowsWave");
+  trace_.Memory("OrvanRTC::AudioDeviceWindowsWave::AudioDeviceWindowsWave created");
 }
 
 AudioDeviceWindowsWave::~AudioDeviceWindowsWave() {
-  Trace::Add(kTraceMemory, kModuleAudioDevice, id_, "%s destroyed",
-             "OrvanRTC::AudioDeviceWindowsWave::~AudioDeviceWindowsWave");
+  trace_.Memory("OrvanRTC::AudioDeviceWindowsWave::~AudioDeviceWindowsWave destroyed");
   Terminate();
 }
 
 bool AudioDeviceWindowsWave::CheckCall(const char* call, MMRESULT result) const {
   if (result == MMSYSERR_NOERROR) return true;
-  Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "%s failed (err=%d)", call,
-             static_cast<int>(result));
+  trace_.Warning("%s failed (err=%d)", call, static_cast<int>(result));
   return false;
 }
 
 void AudioDeviceWindowsWave::CheckHeaderCall(const char* call, uint16_t header,
                                              MMRESULT result) const {
   if (result == MMSYSERR_NOERROR) return;
-  Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "%s(%d) failed (err=%d)", call, header,
-             static_cast<int>(result));
+  trace_.Warning("%s(%d) failed (err=%d)", call, header, static_cast<int>(result));
 }
 
 void AudioDeviceWindowsWave::TraceMissingFormats(DWORD formats) const {
   if (!(formats & WAVE_FORMAT_48S16)) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_, " 48kHz,stereo,16bit  : *NOT* SUPPORTED");
+    trace_.Warning(" 48kHz,stereo,16bit  : *NOT* SUPPORTED");
   }
   if (!(formats & WAVE_FORMAT_48M16)) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_, " 48kHz,mono,16bit    : *NOT* SUPPORTED");
+    trace_.Warning(" 48kHz,mono,16bit    : *NOT* SUPPORTED");
   }
 }
 
@@ -84,13 +79,14 @@ int32_t AudioDeviceWindowsWave::Init() {
     // Refused while the last run, which did not stop in time, still goes on.
     uint32_t thread_id = 0;
     if (!thread_->Start(thread_id)) {
-      Trace::Add(kTraceFatal, kModuleAudioDevice, id_, "failed to start the audio thread");
+      trace_.Fatal("failed to start the audio thread");
       return -1;
     }
-    volume_threads_ = std::make_shared<MicrophoneVolumeThreads>(id_, shared_from_this(), buffer_);
+    volume_threads_ =
+        std::make_shared<MicrophoneVolumeThreads>(trace_, shared_from_this(), buffer_);
     const bool timer_runs = timer_->StartTimer(true, kTimerMs);
     if (!timer_runs) {
-      Trace::Add(kTraceFatal, kModuleAudioDevice, id_, "failed to start the timer event");
+      trace_.Fatal("failed to start the timer event");
     }
     if (timer_runs && volume_threads_->Start()) {
       initialized_ = true;
@@ -98,7 +94,7 @@ int32_t AudioDeviceWindowsWave::Init() {
     }
   }
   if (StopThreads() != 0) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "unable to stop the activated thread");
+    trace_.Warning("unable to stop the activated thread");
   }
   return -1;
 }
@@ -119,7 +115,7 @@ int32_t AudioDeviceWindowsWave::StopThreads() {
     timer_->Set();
     thread_ended = thread->Stop();
     if (!thread_ended) {
-      Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "failed to close down the audio thread");
+      trace_.Warning("failed to close down the audio thread");
     }
   }
   timer_->StopTimer();

@@ -17,6 +17,7 @@
 #include "system_wrappers/critical_section_wrapper.h"
 #include "system_wrappers/event_wrapper.h"
 #include "system_wrappers/thread_wrapper.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
@@ -25,7 +26,7 @@ namespace OrvanRTC {
 class AudioDeviceWindowsWave final : public WindowsSoundDevice,
                                      public std::enable_shared_from_this<AudioDeviceWindowsWave> {
  public:
-  static std::shared_ptr<AudioDeviceWindowsWave> Create(int32_t id);
+  static std::shared_ptr<AudioDeviceWindowsWave> Create(Tracer trace);
   ~AudioDeviceWindowsWave() override;
 
   int32_t ActiveAudioLayer(AudioLayer* layer) const override;
@@ -138,7 +139,7 @@ class AudioDeviceWindowsWave final : public WindowsSoundDevice,
     uint32_t last_ms = 0;  // when the thread worked on it; owned by the thread
   };
 
-  explicit AudioDeviceWindowsWave(int32_t id);
+  explicit AudioDeviceWindowsWave(Tracer trace);
   bool CheckCall(const char* call, MMRESULT result) const;  // true: succeeded, else it is traced
   void CheckHeaderCall(const char* call, uint16_t header, MMRESULT result) const;
   void TraceMissingFormats(DWORD formats) const;

@@ -4,7 +4,7 @@
 #include "modules/audio_device/win/audio_device_wave_win.h"
 #include "platform/system_state.h"
 #include "system_wrappers/tick_time.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
@@ -26,7 +26,7 @@ int32_t AudioDeviceWindowsWave::InitPlayout() {
   if (playout_.running || !playout_.specified) return -1;
   if (playout_.initialized) return 0;
   if (InitSpeaker() == -1) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "InitSpeaker() failed");
+    trace_.Warning("InitSpeaker() failed");
   }
   const UINT devices = waveOutGetNumDevs();
   for (UINT device = 0; device < devices; ++device) {
@@ -40,8 +40,7 @@ int32_t AudioDeviceWindowsWave::InitPlayout() {
       OpenWave(waveOutOpen, playout_.selection, playout_.channels, &playout_.handle);
   if (result != MMSYSERR_NOERROR) {
     playout_.handle = nullptr;
-    Trace::Add(kTraceError, kModuleAudioDevice, id_, "waveOutOpen() failed (err=%d)",
-               static_cast<int>(result));
+    trace_.Error("waveOutOpen() failed (err=%d)", static_cast<int>(result));
     return -1;
   }
   UINT device = 0;
@@ -55,8 +54,7 @@ int32_t AudioDeviceWindowsWave::InitPlayout() {
     CheckHeaderCall("waveOutPrepareHeader", i,
                     waveOutPrepareHeader(playout_.handle, &header, sizeof(header)));
     if (header.dwFlags != WHDR_PREPARED) {
-      Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-                 "waveOutPrepareHeader(%d) failed (dwFlags != WHDR_PREPARED)", i);
+      trace_.Warning("waveOutPrepareHeader(%d) failed (dwFlags != WHDR_PREPARED)", i);
     }
   }
   if (buffer_) {
@@ -115,15 +113,13 @@ bool AudioDeviceWindowsWave::PlayProc(LockGuard& guard) {
     buffer->RequestPlayoutData(kBlockFrames);
     guard.lock();
     if (!playout_.handle || playout_.handle != handle) {
-      Trace::Add(kTraceError, kModuleAudioDevice, id_,
-                 "output state has been modified during unlocked period");
+      trace_.Error("output state has been modified during unlocked period");
       return false;
     }
     std::array<int16_t, kMaxDeviceBlockBytes / 2> block;
     const int32_t samples = buffer->GetPlayoutData(block.data());
     if (samples != static_cast<int32_t>(kBlockFrames)) {
-      Trace::Add(kTraceError, kModuleAudioDevice, id_, "invalid number of output samples(%d)",
-                 samples);
+      trace_.Error("invalid number of output samples(%d)", samples);
     }
     QueryPerformanceCounter(&end);
     status_->playout_time += end - start;
@@ -149,15 +145,13 @@ bool AudioDeviceWindowsWave::Write(const int16_t* samples) {
     playout_.next_header = (index + 1) % kHeaders;
     return true;
   }
-  Trace::Add(kTraceError, kModuleAudioDevice, id_, "waveOutWrite(%d) failed (err=%d)", index,
-             static_cast<int>(result));
+  trace_.Error("waveOutWrite(%d) failed (err=%d)", index, static_cast<int>(result));
   if (++write_errors_ > kMaxWriteErrors) {
     if (status_->playout_error) {
-      Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "pending playout error exists");
+      trace_.Warning("pending playout error exists");
     }
     status_->playout_error = true;
-    Trace::Add(kTraceError, kModuleAudioDevice, id_,
-               "kPlayoutError message posted: _writeErrors=%u", write_errors_);
+    trace_.Error("kPlayoutError message posted: _writeErrors=%u", write_errors_);
   }
   return false;
 }

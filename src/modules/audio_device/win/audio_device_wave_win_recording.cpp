@@ -1,7 +1,7 @@
 // The wave device's recording.
 #include "modules/audio_device/win/audio_device_wave_win.h"
 #include "platform/system_state.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
@@ -37,7 +37,7 @@ int32_t AudioDeviceWindowsWave::InitRecording() {
   status_->cpu_load = 0;
   status_->playout_time = 0;
   if (InitMicrophone() == -1) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "InitMicrophone() failed");
+    trace_.Warning("InitMicrophone() failed");
   }
   const UINT devices = waveInGetNumDevs();
   for (UINT device = 0; device < devices; ++device) {
@@ -50,8 +50,7 @@ int32_t AudioDeviceWindowsWave::InitRecording() {
       OpenWave(waveInOpen, recording_.selection, recording_.channels, &recording_.handle);
   if (result != MMSYSERR_NOERROR) {
     recording_.handle = nullptr;
-    Trace::Add(kTraceError, kModuleAudioDevice, id_, "waveInOpen() failed (err=%d)",
-               static_cast<int>(result));
+    trace_.Error("waveInOpen() failed (err=%d)", static_cast<int>(result));
     return -1;
   }
   UINT device = 0;
@@ -123,7 +122,7 @@ void AudioDeviceWindowsWave::RecordBlocks(uint32_t now_ms) {
   if (!recording_.running) return;
   int32_t bytes = 0;
   while ((bytes = RecProc(guard)) > 0) recorded_bytes_ += static_cast<uint32_t>(bytes);
-  if (bytes == -1) Trace::Add(kTraceError, kModuleAudioDevice, id_, "RecProc() failed");
+  if (bytes == -1) trace_.Error("RecProc() failed");
   recording_.last_ms = now_ms;
   MonitorRecording(now_ms);
 }
@@ -140,7 +139,7 @@ int32_t AudioDeviceWindowsWave::RecProc(LockGuard& guard) {
     return 0;  // the card may still be filling it
   } else {
     partial_sightings_ = 0;
-    Trace::Add(kTraceDebug, kModuleAudioDevice, id_, "nBytesRecorded=%u => don't use", bytes);
+    trace_.Debug("nBytesRecorded=%u => don't use", bytes);
   }
   recording_delay_.AddCollected(bytes / (2 * recording_.channels));
   if (full && buffer_ && !DeliverBlock(guard, header)) return -1;
@@ -174,8 +173,7 @@ bool AudioDeviceWindowsWave::DeliverBlock(LockGuard& guard, const WAVEHDR& heade
   QueryPerformanceCounter(&end);
   guard.lock();
   if (!recording_.handle || recording_.handle != handle) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_,
-               "input state has been modified during unlocked period");
+    trace_.Error("input state has been modified during unlocked period");
     return false;
   }
   if (volume_threads_) volume_threads_->TakeNewLevel();
@@ -194,18 +192,15 @@ bool AudioDeviceWindowsWave::PutBackHeader() {
                   waveInUnprepareHeader(recording_.handle, &header, sizeof(header)));
   MMRESULT result = waveInPrepareHeader(recording_.handle, &header, sizeof(header));
   if (result != MMSYSERR_NOERROR) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_, "waveInPrepareHeader(%d) failed (err=%d)",
-               index, static_cast<int>(result));
+    trace_.Error("waveInPrepareHeader(%d) failed (err=%d)", index, static_cast<int>(result));
     return false;
   }
   result = waveInAddBuffer(recording_.handle, &header, sizeof(header));
   if (result == MMSYSERR_NOERROR) return true;
-  Trace::Add(kTraceError, kModuleAudioDevice, id_, "waveInAddBuffer(%d) failed (err=%d)", index,
-             static_cast<int>(result));
+  trace_.Error("waveInAddBuffer(%d) failed (err=%d)", index, static_cast<int>(result));
   if (put_back_delay_ < kMaxPutBackDelay) {
     ++put_back_delay_;
-    Trace::Add(kTraceError, kModuleAudioDevice, id_, "_recPutBackDelay increased to %d",
-               put_back_delay_);
+    trace_.Error("_recPutBackDelay increased to %d", put_back_delay_);
   } else {
     RaiseRecordingError("_recPutBackDelay", put_back_delay_);
   }
@@ -214,11 +209,10 @@ bool AudioDeviceWindowsWave::PutBackHeader() {
 
 void AudioDeviceWindowsWave::RaiseRecordingError(const char* what, uint32_t value) {
   if (status_->recording_error) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "pending recording error exists");
+    trace_.Warning("pending recording error exists");
   }
   status_->recording_error = true;
-  Trace::Add(kTraceError, kModuleAudioDevice, id_, "kRecordingError message posted: %s=%u", what,
-             value);
+  trace_.Error("kRecordingError message posted: %s=%u", what, value);
 }
 
 // Five seconds of sound must come in about as much time.
@@ -227,11 +221,10 @@ void AudioDeviceWindowsWave::MonitorRecording(uint32_t now_ms) {
   if (recorded_bytes_ / (2 * recording_.channels) > kPaceSamples) {
     if (passed_ms > kSlowPaceMs) {
       if (recording_warning_) {
-        Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "pending recording warning exists");
+        trace_.Warning("pending recording warning exists");
       }
       recording_warning_ = true;
-      Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-                 "kRecordingWarning message posted: time-_prevRecByteCheckTime=%u", passed_ms);
+      trace_.Warning("kRecordingWarning message posted: time-_prevRecByteCheckTime=%u", passed_ms);
     }
     recorded_bytes_ = 0;
     last_pace_check_ms_ = now_ms;

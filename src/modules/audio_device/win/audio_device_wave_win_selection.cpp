@@ -4,7 +4,7 @@
 
 #include "modules/audio_device/win/audio_device_wave_win.h"
 #include "modules/audio_device/win/core_audio_endpoints.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
@@ -95,8 +95,7 @@ int32_t AudioDeviceWindowsWave::Select(Direction<Handle>& direction, Value value
   if (direction.initialized) return -1;
   if constexpr (std::is_same_v<Value, uint16_t>) {
     if (value >= device_count) {
-      Trace::Add(kTraceError, kModuleAudioDevice, id_, "device index is out of range [0,%u]",
-                 device_count - 1);
+      trace_.Error("device index is out of range [0,%u]", device_count - 1);
       return -1;
     }
     direction.selection.index = value;

@@ -1,7 +1,7 @@
 // The thread of the wave device: it confirms starts, and looks after both directions.
 #include "modules/audio_device/win/audio_device_wave_win.h"
 #include "system_wrappers/tick_time.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
@@ -49,7 +49,7 @@ int32_t AudioDeviceWindowsWave::Start(Direction<Handle>& direction, const char* 
       StopRecording();
     }
   }
-  Trace::Add(kTraceError, kModuleAudioDevice, id_, "%s", timed_out ? timeout_text : failure_text);
+  trace_.Error("%s", timed_out ? timeout_text : failure_text);
   return -1;
 }
 
@@ -75,8 +75,7 @@ void AudioDeviceWindowsWave::ConfirmStart(Direction<Handle>& direction,
 void AudioDeviceWindowsWave::ThreadProcess() {
   const EventResult result = timer_->Wait(1000);
   if (result == kEventError) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-               "EventWrapper::Wait() failed => restarting timer");
+    trace_.Warning("EventWrapper::Wait() failed => restarting timer");
     timer_->StopTimer();
     timer_->StartTimer(true, kTimerMs);
   }
@@ -93,7 +92,7 @@ void AudioDeviceWindowsWave::ThreadProcess() {
     LockGuard guard(*lock_);
     if (!playout_.running) return;
     if (!PlayProc(guard)) {
-      Trace::Add(kTraceError, kModuleAudioDevice, id_, "PlayProc() failed");
+      trace_.Error("PlayProc() failed");
     }
     playout_.last_ms = now_ms;
   };
@@ -117,7 +116,7 @@ void AudioDeviceWindowsWave::RestartTimerIfNeeded(uint32_t now_ms) {
     return;
   }
   if (++timer_faults_ <= 5 || timer_restarts_ >= 2) return;
-  Trace::Add(kTraceWarning, kModuleAudioDevice, id_, " timer issue detected => timer is restarted");
+  trace_.Warning(" timer issue detected => timer is restarted");
   timer_->StopTimer();
   timer_->StartTimer(true, kTimerMs);
   ++timer_restarts_;

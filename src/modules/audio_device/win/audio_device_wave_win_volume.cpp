@@ -1,7 +1,7 @@
 // The wave device's volumes, through the system's volume controls and the mixers.
 #include "modules/audio_device/win/audio_device_wave_win.h"
 #include "modules/audio_device/win/system_volume.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
@@ -20,12 +20,10 @@ int32_t AudioDeviceWindowsWave::InitMicrophone() {
   uint32_t maximum = 0;
   uint32_t minimum = 0;
   if (mixers_.MaxMicrophoneVolume(&maximum) != 0) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-               "  unable to retrieve max microphone volume");
+    trace_.Warning("  unable to retrieve max microphone volume");
   }
   if (mixers_.MinMicrophoneVolume(&minimum) != 0) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-               "  unable to retrieve min microphone volume");
+    trace_.Warning("  unable to retrieve min microphone volume");
   }
   max_microphone_volume_ = maximum;
   min_microphone_volume_ = minimum;
@@ -86,10 +84,10 @@ int32_t AudioDeviceWindowsWave::MicrophoneBoostIsAvailable(bool* available) {
 }
 
 int32_t AudioDeviceWindowsWave::SetSpeakerVolume(uint32_t volume) {
-  return SetSystemVolume(id_, eRender, volume);
+  return SetSystemVolume(trace_, eRender, volume);
 }
 int32_t AudioDeviceWindowsWave::SpeakerVolume(uint32_t* volume) const {
-  return GetSystemVolume(id_, eRender, volume);
+  return GetSystemVolume(trace_, eRender, volume);
 }
 int32_t AudioDeviceWindowsWave::MaxSpeakerVolume(uint32_t* volume) const {
   *volume = kMaxSystemVolume;
@@ -106,14 +104,14 @@ int32_t AudioDeviceWindowsWave::SpeakerVolumeStepSize(uint16_t* step) const {
 
 // Without endpoint volumes the microphone has the scale of its mixer.
 int32_t AudioDeviceWindowsWave::SetMicrophoneVolume(uint32_t volume) {
-  return has_endpoint_volumes_ ? SetSystemVolume(id_, eCapture, volume)
+  return has_endpoint_volumes_ ? SetSystemVolume(trace_, eCapture, volume)
                                : mixers_.SetMicrophoneVolume(volume);
 }
 
 int32_t AudioDeviceWindowsWave::MicrophoneVolume(uint32_t* volume) const {
-  if (has_endpoint_volumes_) return GetSystemVolume(id_, eCapture, volume);
+  if (has_endpoint_volumes_) return GetSystemVolume(trace_, eCapture, volume);
   if (mixers_.MicrophoneVolume(volume) == 0) return 0;
-  Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "failed to retrive current microphone level");
+  trace_.Warning("failed to retrive current microphone level");
   return -1;
 }
 
@@ -139,21 +137,18 @@ int32_t AudioDeviceWindowsWave::MicrophoneVolumeStepSize(uint16_t* step) const {
 bool AudioDeviceWindowsWave::HasWaveVolume() const {
   UINT device = 0;
   if (!playout_.handle) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-               "no open playout device exists => using default");
+    trace_.Warning("no open playout device exists => using default");
   } else {
     CheckCall("waveOutGetID()", waveOutGetID(playout_.handle, &device));
   }
   WAVEOUTCAPSW capabilities = {};
   CheckCall("waveOutGetDevCaps()", waveOutGetDevCapsW(device, &capabilities, sizeof(capabilities)));
   if (!(capabilities.dwSupport & WAVECAPS_VOLUME)) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_,
-               "device does not support volume control using the Wave API");
+    trace_.Error("device does not support volume control using the Wave API");
     return false;
   }
   if (!(capabilities.dwSupport & WAVECAPS_LRVOLUME)) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-               "device does not support volume control on both channels");
+    trace_.Warning("device does not support volume control on both channels");
   }
   return true;
 }
@@ -164,8 +159,7 @@ int32_t AudioDeviceWindowsWave::SetWaveOutVolume(uint16_t left, uint16_t right) 
   const DWORD volume = static_cast<DWORD>(right) << 16 | left;
   const MMRESULT result = waveOutSetVolume(playout_.handle, volume);
   if (result == MMSYSERR_NOERROR) return 0;
-  Trace::Add(kTraceError, kModuleAudioDevice, id_, "waveOutSetVolume() failed (err=%d)",
-             static_cast<int>(result));
+  trace_.Error("waveOutSetVolume() failed (err=%d)", static_cast<int>(result));
   return -1;
 }
 
@@ -175,8 +169,7 @@ int32_t AudioDeviceWindowsWave::WaveOutVolume(uint16_t* left, uint16_t* right) c
   DWORD volume = 0;
   const MMRESULT result = waveOutGetVolume(playout_.handle, &volume);
   if (result != MMSYSERR_NOERROR) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_, "waveOutGetVolume() failed (err=%d)",
-               static_cast<int>(result));
+    trace_.Error("waveOutGetVolume() failed (err=%d)", static_cast<int>(result));
     return -1;
   }
   *left = static_cast<uint16_t>(volume & 0xFFFF);

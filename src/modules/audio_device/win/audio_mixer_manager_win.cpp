@@ -2,8 +2,6 @@
 // audio_mixer_manager_win_lines.cpp.
 #include "modules/audio_device/win/audio_mixer_manager_win.h"
 
-#include "system_wrappers/trace.h"
-
 namespace OrvanRTC {
 namespace {
 
@@ -18,14 +16,12 @@ DWORD Steps(const MIXERCONTROLW& control) { return control.Metrics.cSteps; }
 
 }  // namespace
 
-AudioMixerManager::AudioMixerManager(int32_t id) : id_(id) {
-  Trace::Add(kTraceMemory, kModuleAudioDevice, id_, "%s constructed",
-             "OrvanRTC::AudioMixerManager::AudioMixerManager");
+AudioMixerManager::AudioMixerManager(Tracer trace) : trace_(trace) {
+  trace_.Memory("%s constructed", "OrvanRTC::AudioMixerManager::AudioMixerManager");
 }
 
 AudioMixerManager::~AudioMixerManager() {
-  Trace::Add(kTraceMemory, kModuleAudioDevice, id_, "%s destructed",
-             "OrvanRTC::AudioMixerManager::~AudioMixerManager");
+  trace_.Memory("%s destructed", "OrvanRTC::AudioMixerManager::~AudioMixerManager");
   Close();
 }
 
@@ -37,19 +33,17 @@ UINT AudioMixerManager::FindMixer(const char* direction, WaveOpenFunction<Handle
   Handle wave = nullptr;
   MMRESULT result = OpenWave(open, device, channels, &wave);
   if (result != MMSYSERR_NOERROR && device.by_index) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "wave%sOpen(deviceID=%u) failed (err=%d)",
-               direction, device.index, static_cast<int>(result));
+    trace_.Warning("wave%sOpen(deviceID=%u) failed (err=%d)", direction, device.index,
+                   static_cast<int>(result));
   } else if (result != MMSYSERR_NOERROR) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "wave%sOpen() failed (err=%d)", direction,
-               static_cast<int>(result));
+    trace_.Warning("wave%sOpen() failed (err=%d)", direction, static_cast<int>(result));
   }
   UINT mixer = 0;
   result = mixerGetID(reinterpret_cast<HMIXEROBJ>(wave), &mixer, object_kind);
   if (wave) close(wave);
   if (result == MMSYSERR_NOERROR) return mixer;
-  Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-             "mixerGetID(MIXER_OBJECTF_HWAVE%s) failed (err=%d)",
-             object_kind == MIXER_OBJECTF_HWAVEIN ? "IN" : "OUT", static_cast<int>(result));
+  trace_.Warning("mixerGetID(MIXER_OBJECTF_HWAVE%s) failed (err=%d)",
+                 object_kind == MIXER_OBJECTF_HWAVEIN ? "IN" : "OUT", static_cast<int>(result));
   return 0;
 }
 
@@ -71,14 +65,12 @@ int32_t AudioMixerManager::OpenMicrophone(const WaveSelection& device) {
 
 int32_t AudioMixerManager::Open(Side& side, UINT mixer_index, const char* what) {
   if (mixer_index >= kMaxMixers || !side.lines[mixer_index].valid) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-               "it is not possible to control the %s volume for this mixer device", what);
+    trace_.Warning("it is not possible to control the %s volume for this mixer device", what);
     return -1;
   }
   const MMRESULT result = mixerOpen(&side.mixer, mixer_index, 0, 0, MIXER_OBJECTF_MIXER);
   if (result != MMSYSERR_NOERROR) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "mixerOpen() failed (err=%d)",
-               static_cast<int>(result));
+    trace_.Warning("mixerOpen() failed (err=%d)", static_cast<int>(result));
     side.mixer = nullptr;
     return -1;
   }
@@ -109,15 +101,13 @@ int32_t AudioMixerManager::Close() {
 }
 
 bool AudioMixerManager::SpeakerIsInitialized() const {
-  Trace::Add(kTraceMemory, kModuleAudioDevice, id_, "%s",
-             "OrvanRTC::AudioMixerManager::SpeakerIsInitialized");
+  trace_.Memory("OrvanRTC::AudioMixerManager::SpeakerIsInitialized");
   std::lock_guard guard(*lock_);
   return speaker_.mixer != nullptr;
 }
 
 bool AudioMixerManager::MicrophoneIsInitialized() const {
-  Trace::Add(kTraceMemory, kModuleAudioDevice, id_, "%s",
-             "OrvanRTC::AudioMixerManager::MicrophoneIsInitialized");
+  trace_.Memory("OrvanRTC::AudioMixerManager::MicrophoneIsInitialized");
   std::lock_guard guard(*lock_);
   return microphone_.mixer != nullptr;
 }
@@ -126,7 +116,7 @@ bool AudioMixerManager::MicrophoneIsInitialized() const {
 
 bool AudioMixerManager::IsOpen(const Side& side) const {
   if (side.mixer) return true;
-  Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "no avaliable %s mixer exists", side.missing);
+  trace_.Warning("no avaliable %s mixer exists", side.missing);
   return false;
 }
 
@@ -151,9 +141,8 @@ int32_t AudioMixerManager::DescribeVolume(const Side& side, MIXERCONTROLW* contr
       mixerGetLineControlsW(reinterpret_cast<HMIXEROBJ>(side.mixer), &controls,
                             MIXER_OBJECTF_HMIXER | MIXER_GETLINECONTROLSF_ONEBYID);
   if (result == MMSYSERR_NOERROR) return 0;
-  Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-             "mixerGetLineControls(MIXER_GETLINECONTROLSF_ONEBYID) failed (err=%d)",
-             static_cast<int>(result));
+  trace_.Warning("mixerGetLineControls(MIXER_GETLINECONTROLSF_ONEBYID) failed (err=%d)",
+                 static_cast<int>(result));
   return -1;
 }
 
@@ -163,7 +152,7 @@ std::optional<DWORD> AudioMixerManager::FindControl(const Side& side,
                                                     const char* missing) const {
   if (!IsOpen(side)) return std::nullopt;
   const std::optional<DWORD> control_id = side.open_line().*control;
-  if (!control_id) Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "%s", missing);
+  if (!control_id) trace_.Warning("%s", missing);
   return control_id;
 }
 
@@ -193,9 +182,8 @@ int32_t AudioMixerManager::SetValue(const Side& side, const std::optional<DWORD>
       mixerSetControlDetails(reinterpret_cast<HMIXEROBJ>(side.mixer), &details,
                              MIXER_OBJECTF_HMIXER | MIXER_SETCONTROLDETAILSF_VALUE);
   if (result == MMSYSERR_NOERROR) return 0;
-  Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-             "mixerSetControlDetails(MIXER_GETCONTROLDETAILSF_VALUE) failed (err=%d)",
-             static_cast<int>(result));
+  trace_.Warning("mixerSetControlDetails(MIXER_GETCONTROLDETAILSF_VALUE) failed (err=%d)",
+                 static_cast<int>(result));
   return -1;
 }
 

@@ -10,13 +10,14 @@
 
 #include "modules/audio_device/win/wave_selection.h"
 #include "system_wrappers/critical_section_wrapper.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
 // Results are 0 and -1. Enumerate before each opening: closing forgets the line.
 class AudioMixerManager {
  public:
-  explicit AudioMixerManager(int32_t id);
+  explicit AudioMixerManager(Tracer trace);
   ~AudioMixerManager();
   AudioMixerManager(const AudioMixerManager&) = delete;
   AudioMixerManager& operator=(const AudioMixerManager&) = delete;
@@ -110,7 +111,7 @@ class AudioMixerManager {
   int32_t GetSwitch(const Side& side, const std::optional<DWORD> Line::*control,
                     const char* missing, bool* on) const;
 
-  const int32_t id_;
+  const Tracer trace_;
   const std::unique_ptr<CriticalSectionWrapper> lock_ = CriticalSectionWrapper::Create();
   Side speaker_{"output", nullptr, 0, {}};
   Side microphone_{"input", nullptr, 0, {}};

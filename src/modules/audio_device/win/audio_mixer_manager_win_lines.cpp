@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "modules/audio_device/win/audio_mixer_manager_win.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
@@ -25,9 +25,8 @@ bool AudioMixerManager::GetLine(UINT mixer, DWORD destination, int source, MIXER
   const DWORD way = source < 0 ? MIXER_GETLINEINFOF_DESTINATION : MIXER_GETLINEINFOF_SOURCE;
   const MMRESULT result = mixerGetLineInfoW(mixer, line, MIXER_OBJECTF_MIXER | way);
   if (result == MMSYSERR_NOERROR) return true;
-  Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-             "mixerGetLineInfo(MIXER_GETLINEINFOF_%s) failed (err=%d)",
-             source < 0 ? "DESTINATION" : "SOURCE", static_cast<int>(result));
+  trace_.Warning("mixerGetLineInfo(MIXER_GETLINEINFOF_%s) failed (err=%d)",
+                 source < 0 ? "DESTINATION" : "SOURCE", static_cast<int>(result));
   return false;
 }
 
@@ -35,10 +34,9 @@ DWORD AudioMixerManager::CountDestinations(UINT mixer) const {
   MIXERCAPSW capabilities = {};
   const MMRESULT result = mixerGetDevCapsW(mixer, &capabilities, sizeof(capabilities));
   if (result != MMSYSERR_NOERROR) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "mixerGetDevCaps() failed (err=%d)",
-               static_cast<int>(result));
+    trace_.Warning("mixerGetDevCaps() failed (err=%d)", static_cast<int>(result));
   } else if (capabilities.cDestinations == 0) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_, "invalid number of mixer destinations");
+    trace_.Error("invalid number of mixer destinations");
   }
   return capabilities.cDestinations;
 }
@@ -55,9 +53,8 @@ bool AudioMixerManager::GetControls(UINT mixer, const MIXERLINEW& line, Controls
       mixerGetLineControlsW(mixer, &request, MIXER_OBJECTF_MIXER | MIXER_GETLINECONTROLSF_ALL);
   if (result == MMSYSERR_NOERROR) return true;
   controls->clear();
-  Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-             "mixerGetLineControls(MIXER_GETLINECONTROLSF_ALL) failed  (err=%d)",
-             static_cast<int>(result));
+  trace_.Warning("mixerGetLineControls(MIXER_GETLINECONTROLSF_ALL) failed  (err=%d)",
+                 static_cast<int>(result));
   return false;
 }
 
@@ -66,8 +63,7 @@ int32_t AudioMixerManager::GetValue(HMIXEROBJ object, DWORD object_kind,
                                     const MIXERCONTROLW& control,
                                     MIXERCONTROLDETAILS_UNSIGNED* values) const {
   if (control.cMultipleItems > kMaxItems) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "cMultipleItems > %d",
-               static_cast<int>(kMaxItems));
+    trace_.Warning("cMultipleItems > %d", static_cast<int>(kMaxItems));
   }
   MIXERCONTROLDETAILS details = {};
   details.cbStruct = sizeof(details);
@@ -79,9 +75,8 @@ int32_t AudioMixerManager::GetValue(HMIXEROBJ object, DWORD object_kind,
   const MMRESULT result =
       mixerGetControlDetailsW(object, &details, object_kind | MIXER_GETCONTROLDETAILSF_VALUE);
   if (result == MMSYSERR_NOERROR) return 0;
-  Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-             "mixerGetControlDetails(MIXER_GETCONTROLDETAILSF_VALUE) failed (err=%d)",
-             static_cast<int>(result));
+  trace_.Warning("mixerGetControlDetails(MIXER_GETCONTROLDETAILSF_VALUE) failed (err=%d)",
+                 static_cast<int>(result));
   return -1;
 }
 
@@ -145,7 +140,7 @@ int32_t AudioMixerManager::EnumerateSpeakers() {
                   [](const Line& line) { return line.valid; })) {
     return 0;
   }
-  Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "failed to locate any valid speaker line");
+  trace_.Warning("failed to locate any valid speaker line");
   return -1;
 }
 
@@ -161,7 +156,7 @@ int32_t AudioMixerManager::EnumerateMicrophones() {
                   [](const Line& line) { return line.valid; })) {
     return 0;
   }
-  Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "failed to locate any valid microphone line");
+  trace_.Warning("failed to locate any valid microphone line");
   return -1;
 }
 
@@ -215,13 +210,12 @@ bool AudioMixerManager::FindMicrophoneControls(UINT mixer, const MIXERLINEW& des
 
   const auto check_type = [this](const MIXERLINEW& checked, const char* relation) {
     if (checked.dwComponentType == MIXERLINE_COMPONENTTYPE_SRC_MICROPHONE) return;
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-               "the %s (to be controlled) source is not a microphone type", relation);
+    trace_.Warning("the %s (to be controlled) source is not a microphone type", relation);
   };
   if (controls.size() == 1 && controls[0].dwControlType == MIXERCONTROL_CONTROLTYPE_MUX) {
     DWORD selected = 0;
     if (!FindSelectedSource(mixer, controls[0], &selected)) {
-      Trace::Add(kTraceError, kModuleAudioDevice, id_, "failed to detect which source to control");
+      trace_.Error("failed to detect which source to control");
       return true;
     }
     if (!GetLine(mixer, destination.dwDestination, static_cast<int>(selected), &source) ||
@@ -234,8 +228,7 @@ bool AudioMixerManager::FindMicrophoneControls(UINT mixer, const MIXERLINEW& des
     if (GetLine(mixer, destination.dwDestination, 0, &source)) check_type(source, "connected");
     StoreControls(controls, true, line);
   } else {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_,
-               "failed to locate valid microphone controls for this mixer");
+    trace_.Error("failed to locate valid microphone controls for this mixer");
   }
   return true;
 }

@@ -7,45 +7,45 @@
 
 namespace OrvanRTC {
 
-PacketStream::PacketStream(int32_t id, std::shared_ptr<AudioDeviceBuffer> buffer)
-    : CoreAudioStream(id), buffer_(std::move(buffer)) {}
+PacketStream::PacketStream(Tracer trace, std::shared_ptr<AudioDeviceBuffer> buffer)
+    : CoreAudioStream(trace), buffer_(std::move(buffer)) {}
 
 bool PacketStream::Open(IMMDevice& endpoint, DWORD flags,
                         const std::array<int, 2>& channel_priority) {
-  client_ = OpenCoreAudioClient(id_, endpoint, flags, 0, channel_priority, &format_);
+  client_ = OpenCoreAudioClient(trace_, endpoint, flags, 0, channel_priority, &format_);
   if (!client_) return false;
   if ((flags & AUDCLNT_STREAMFLAGS_EVENTCALLBACK) &&
-      !ComSucceeded(id_, client_->SetEventHandle(wake_up_.get()))) {
+      !ComSucceeded(trace_, client_->SetEventHandle(wake_up_.get()))) {
     return false;
   }
-  return ComSucceeded(id_, client_->GetService(IAudioCaptureClient::kId, service_.ReceiveVoid()));
+  return ComSucceeded(trace_,
+                      client_->GetService(IAudioCaptureClient::kId, service_.ReceiveVoid()));
 }
 
 void PacketStream::Run() {
   const ComApartment apartment;
   if (!apartment.joined()) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_, "failed to initialize COM in %s thread",
-               Side());
+    trace_.Error("failed to initialize COM in %s thread", Side());
     return;
   }
-  const ProAudioTask task(id_, Side(), ShortSide());
+  const ProAudioTask task(trace_, Side(), ShortSide());
   if (Prepare()) Loop();
   wake_up_->StopTimer();
-  ComSucceeded(id_, client_->Stop());
+  ComSucceeded(trace_, client_->Stop());
   if (stopping()) return;
-  ComSucceeded(id_, client_->Reset());
+  ComSucceeded(trace_, client_->Reset());
   ReportEnd();
 }
 
 bool PacketStream::Prepare() {
   UINT32 buffer_frames = 0;
   REFERENCE_TIME latency = 0;
-  if (!ComSucceeded(id_, client_->GetBufferSize(&buffer_frames)) ||
-      !ComSucceeded(id_, client_->GetStreamLatency(&latency))) {
+  if (!ComSucceeded(trace_, client_->GetBufferSize(&buffer_frames)) ||
+      !ComSucceeded(trace_, client_->GetStreamLatency(&latency))) {
     return false;
   }
   cutter_.emplace(2 * buffer_frames, format_.BlockFrames(), format_.FrameBytes());
-  if (!Arm() || !ComSucceeded(id_, client_->Start())) return false;
+  if (!Arm() || !ComSucceeded(trace_, client_->Start())) return false;
   ReportStarted();
   return true;
 }
@@ -56,13 +56,11 @@ bool PacketStream::Loop() {
     const EventResult result = WaitForDevice();
     if (stopping()) return true;
     if (result == kEventTimeout) {
-      Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "%s event timed out after 0.5 seconds",
-                 Side());
+      trace_.Warning("%s event timed out after 0.5 seconds", Side());
       return false;
     }
     if (result != kEventSignaled) {
-      Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "unknown wait termination on %s side",
-                 Side());
+      trace_.Warning("unknown wait termination on %s side", Side());
       return false;
     }
     if (!Drain()) return false;
@@ -92,36 +90,36 @@ bool PacketStream::TakePacket(bool* empty) {
   *empty = result == AUDCLNT_S_BUFFER_EMPTY;
   if (*empty) return true;
   if (FAILED(result)) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_,
-               "IAudioCaptureClient::GetBuffer returned AUDCLNT_E_BUFFER_ERROR, hr = 0x%08X",
-               static_cast<unsigned>(result));
+    trace_.Error("IAudioCaptureClient::GetBuffer returned AUDCLNT_E_BUFFER_ERROR, hr = 0x%08X",
+                 static_cast<unsigned>(result));
     return false;
   }
   const bool silent = flags & AUDCLNT_BUFFERFLAGS_SILENT;
   if (silent) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "AUDCLNT_BUFFERFLAGS_SILENT");
+    trace_.Warning("AUDCLNT_BUFFERFLAGS_SILENT");
   }
   const bool taken = cutter_->Append(silent ? nullptr : data, frames);
   if (!taken) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_, "%s packet of %u frames is too long", Side(),
-               frames);
+    trace_.Error("%s packet of %u frames is too long", Side(), frames);
   }
-  if (!ComSucceeded(id_, service_->ReleaseBuffer(frames)) || !taken) return false;
+  if (!ComSucceeded(trace_, service_->ReleaseBuffer(frames)) || !taken) return false;
   Measure(counter, *cutter_);
   return true;
 }
 
-CaptureStream::CaptureStream(int32_t id, std::shared_ptr<AudioDeviceBuffer> buffer,
+CaptureStream::CaptureStream(Tracer trace, std::shared_ptr<AudioDeviceBuffer> buffer,
                              std::shared_ptr<SoundStatus> status,
                              std::shared_ptr<MicrophoneVolumeThreads> volume)
-    : PacketStream(id, std::move(buffer)), status_(std::move(status)), volume_(std::move(volume)) {}
+    : PacketStream(trace, std::move(buffer)),
+      status_(std::move(status)),
+      volume_(std::move(volume)) {}
 
 std::shared_ptr<CaptureStream> CaptureStream::Open(
-    int32_t id, IMMDevice& endpoint, const std::array<int, 2>& channel_priority,
+    Tracer trace, IMMDevice& endpoint, const std::array<int, 2>& channel_priority,
     std::shared_ptr<AudioDeviceBuffer> buffer, std::shared_ptr<SoundStatus> status,
     std::shared_ptr<MicrophoneVolumeThreads> volume) {
   std::shared_ptr<CaptureStream> stream(
-      new CaptureStream(id, std::move(buffer), std::move(status), std::move(volume)));
+      new CaptureStream(trace, std::move(buffer), std::move(status), std::move(volume)));
   const DWORD flags = AUDCLNT_STREAMFLAGS_EVENTCALLBACK | AUDCLNT_STREAMFLAGS_NOPERSIST;
   return stream->PacketStream::Open(endpoint, flags, channel_priority) ? stream : nullptr;
 }
@@ -152,14 +150,13 @@ void CaptureStream::Deliver(const uint8_t* block) {
 
 void CaptureStream::ReportEnd() {
   status_->recording_error = true;
-  Trace::Add(kTraceError, kModulePlatform, id_,
-             "kRecordingError message posted: capturing thread has ended pre-maturely");
+  trace_.Error("kRecordingError message posted: capturing thread has ended pre-maturely");
 }
 
-std::shared_ptr<LoopbackStream> LoopbackStream::Open(int32_t id, IMMDevice& endpoint,
+std::shared_ptr<LoopbackStream> LoopbackStream::Open(Tracer trace, IMMDevice& endpoint,
                                                      const std::array<int, 2>& channel_priority,
                                                      std::shared_ptr<AudioDeviceBuffer> buffer) {
-  std::shared_ptr<LoopbackStream> stream(new LoopbackStream(id, std::move(buffer)));
+  std::shared_ptr<LoopbackStream> stream(new LoopbackStream(trace, std::move(buffer)));
   return stream->PacketStream::Open(endpoint, AUDCLNT_STREAMFLAGS_LOOPBACK, channel_priority)
              ? stream
              : nullptr;
@@ -168,7 +165,7 @@ std::shared_ptr<LoopbackStream> LoopbackStream::Open(int32_t id, IMMDevice& endp
 // Such a client signals nothing: it is looked at twice in each of its periods.
 bool LoopbackStream::Arm() {
   REFERENCE_TIME period = 0;
-  return ComSucceeded(id_, client_->GetDevicePeriod(&period, nullptr)) &&
+  return ComSucceeded(trace_, client_->GetDevicePeriod(&period, nullptr)) &&
          wake_up_->StartTimer(true, static_cast<uint32_t>(period / 20000));
 }
 
@@ -178,8 +175,7 @@ void LoopbackStream::Deliver(const uint8_t* block) {
 }
 
 void LoopbackStream::ReportEnd() {
-  Trace::Add(kTraceError, kModulePlatform, id_,
-             "kRecordingError message posted: loopback thread has ended pre-maturely");
+  trace_.Error("kRecordingError message posted: loopback thread has ended pre-maturely");
 }
 
 }  // namespace OrvanRTC

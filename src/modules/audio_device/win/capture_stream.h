@@ -8,6 +8,7 @@
 #include "modules/audio_device/win/block_cutter.h"
 #include "modules/audio_device/win/core_audio_stream.h"
 #include "modules/audio_device/win/microphone_volume_threads.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
@@ -16,7 +17,7 @@ class PacketStream : public CoreAudioStream {
   const CoreAudioFormat& format() const { return format_; }
 
  protected:
-  PacketStream(int32_t id, std::shared_ptr<AudioDeviceBuffer> buffer);
+  PacketStream(Tracer trace, std::shared_ptr<AudioDeviceBuffer> buffer);
 
   bool Open(IMMDevice& endpoint, DWORD flags, const std::array<int, 2>& channel_priority);
   void Run() override;
@@ -51,7 +52,7 @@ class PacketStream : public CoreAudioStream {
 class CaptureStream final : public PacketStream {
  public:
   // Null, traced, when the endpoint cannot be opened.
-  static std::shared_ptr<CaptureStream> Open(int32_t id, IMMDevice& endpoint,
+  static std::shared_ptr<CaptureStream> Open(Tracer trace, IMMDevice& endpoint,
                                              const std::array<int, 2>& channel_priority,
                                              std::shared_ptr<AudioDeviceBuffer> buffer,
                                              std::shared_ptr<SoundStatus> status,
@@ -61,7 +62,7 @@ class CaptureStream final : public PacketStream {
   const char* Purpose() const override { return "recording"; }
 
  private:
-  CaptureStream(int32_t id, std::shared_ptr<AudioDeviceBuffer> buffer,
+  CaptureStream(Tracer trace, std::shared_ptr<AudioDeviceBuffer> buffer,
                 std::shared_ptr<SoundStatus> status,
                 std::shared_ptr<MicrophoneVolumeThreads> volume);
 
@@ -79,7 +80,7 @@ class CaptureStream final : public PacketStream {
 
 class LoopbackStream final : public PacketStream {
  public:
-  static std::shared_ptr<LoopbackStream> Open(int32_t id, IMMDevice& endpoint,
+  static std::shared_ptr<LoopbackStream> Open(Tracer trace, IMMDevice& endpoint,
                                               const std::array<int, 2>& channel_priority,
                                               std::shared_ptr<AudioDeviceBuffer> buffer);
 

@@ -2,8 +2,6 @@
 
 #include <cstring>
 
-#include "system_wrappers/trace.h"
-
 namespace OrvanRTC {
 namespace {
 
@@ -11,11 +9,10 @@ constexpr char kNotAvailable[] = "<Device not available>";
 
 }  // namespace
 
-bool ComSucceeded(int32_t id, HRESULT result) {
+bool ComSucceeded(Tracer trace, HRESULT result) {
   if (SUCCEEDED(result)) return true;
-  Trace::Add(kTraceError, kModuleAudioDevice, id, "Core Audio method failed (hr=0x%x)",
-             static_cast<unsigned>(result));
-  Trace::Add(kTraceError, kModuleAudioDevice, id, "Error details: %s", ResultText(result));
+  trace.Error("Core Audio method failed (hr=0x%x)", static_cast<unsigned>(result));
+  trace.Error("Error details: %s", ResultText(result));
   return false;
 }
 
@@ -29,15 +26,15 @@ void CopyDeviceText(const std::string& text, char* out) {
   text.copy(out, kDeviceTextSize - 1);
 }
 
-CoreAudioEndpoints::CoreAudioEndpoints(int32_t id) : id_(id) {
-  ComSucceeded(id_, CoCreateInstance(CLSID_MMDeviceEnumerator, nullptr, CLSCTX_ALL,
-                                     IMMDeviceEnumerator::kId, enumerator_.ReceiveVoid()));
+CoreAudioEndpoints::CoreAudioEndpoints(Tracer trace) : trace_(trace) {
+  ComSucceeded(trace_, CoCreateInstance(CLSID_MMDeviceEnumerator, nullptr, CLSCTX_ALL,
+                                        IMMDeviceEnumerator::kId, enumerator_.ReceiveVoid()));
 }
 
 ComPointer<IMMDeviceCollection> CoreAudioEndpoints::Active(EDataFlow flow) const {
   ComPointer<IMMDeviceCollection> devices;
   if (enumerator_) {
-    ComSucceeded(id_,
+    ComSucceeded(trace_,
                  enumerator_->EnumAudioEndpoints(flow, DEVICE_STATE_ACTIVE, devices.Receive()));
   }
   return devices;
@@ -46,14 +43,14 @@ ComPointer<IMMDeviceCollection> CoreAudioEndpoints::Active(EDataFlow flow) const
 int32_t CoreAudioEndpoints::Count(EDataFlow flow) const {
   const ComPointer<IMMDeviceCollection> devices = Active(flow);
   UINT count = 0;
-  if (!devices || !ComSucceeded(id_, devices->GetCount(&count))) return -1;
+  if (!devices || !ComSucceeded(trace_, devices->GetCount(&count))) return -1;
   return static_cast<int32_t>(count);
 }
 
 ComPointer<IMMDevice> CoreAudioEndpoints::ByIndex(EDataFlow flow, UINT index) const {
   const ComPointer<IMMDeviceCollection> devices = Active(flow);
   ComPointer<IMMDevice> device;
-  if (devices) ComSucceeded(id_, devices->Item(index, device.Receive()));
+  if (devices) ComSucceeded(trace_, devices->Item(index, device.Receive()));
   return device;
 }
 
@@ -61,14 +58,14 @@ int32_t CoreAudioEndpoints::IndexOf(EDataFlow flow, const std::string& endpoint_
                                     ComPointer<IMMDevice>* found) const {
   const ComPointer<IMMDeviceCollection> devices = Active(flow);
   UINT count = 0;
-  if (!devices || !ComSucceeded(id_, devices->GetCount(&count))) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_, "Device collection not valid");
+  if (!devices || !ComSucceeded(trace_, devices->GetCount(&count))) {
+    trace_.Error("Device collection not valid");
     return -1;
   }
   for (UINT i = 0; i < count; ++i) {
     ComPointer<IMMDevice> device;
     std::string text;
-    if (ComSucceeded(id_, devices->Item(i, device.Receive())) && ReadId(*device.get(), &text) &&
+    if (ComSucceeded(trace_, devices->Item(i, device.Receive())) && ReadId(*device.get(), &text) &&
         text == endpoint_id) {
       if (found) *found = device;
       return static_cast<int32_t>(i);
@@ -88,7 +85,7 @@ ComPointer<IMMDevice> CoreAudioEndpoints::ById(EDataFlow flow,
 ComPointer<IMMDevice> CoreAudioEndpoints::Default(EDataFlow flow, ERole role) const {
   ComPointer<IMMDevice> device;
   if (enumerator_) {
-    ComSucceeded(id_, enumerator_->GetDefaultAudioEndpoint(flow, role, device.Receive()));
+    ComSucceeded(trace_, enumerator_->GetDefaultAudioEndpoint(flow, role, device.Receive()));
   }
   return device;
 }
@@ -99,8 +96,7 @@ int32_t CoreAudioEndpoints::IndexOfDefault(EDataFlow flow, ERole role) const {
   if (!device || !ReadId(*device.get(), &endpoint_id)) return -1;
   const int32_t index = IndexOf(flow, endpoint_id, nullptr);
   if (index < 0) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_,
-               "Unable to find collection index for default device");
+    trace_.Error("Unable to find collection index for default device");
   }
   return index;
 }
@@ -108,8 +104,7 @@ int32_t CoreAudioEndpoints::IndexOfDefault(EDataFlow flow, ERole role) const {
 bool CoreAudioEndpoints::ReadName(IMMDevice& device, std::string* name) const {
   *name = kNotAvailable;
   const auto failed = [this](const char* what, HRESULT result) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_, "%s, hr = 0x%08X", what,
-               static_cast<unsigned>(result));
+    trace_.Error("%s, hr = 0x%08X", what, static_cast<unsigned>(result));
     return false;
   };
   ComPointer<IPropertyStore> properties;
@@ -130,7 +125,7 @@ bool CoreAudioEndpoints::ReadName(IMMDevice& device, std::string* name) const {
 bool CoreAudioEndpoints::ReadId(IMMDevice& device, std::string* endpoint_id) const {
   *endpoint_id = kNotAvailable;
   WCHAR* text = nullptr;
-  if (!ComSucceeded(id_, device.GetId(&text))) return false;
+  if (!ComSucceeded(trace_, device.GetId(&text))) return false;
   *endpoint_id = WideToDeviceText(text);
   CoTaskMemFree(text);
   return true;

@@ -9,11 +9,12 @@
 #include "modules/audio_device/audio_device_defines.h"
 #include "platform/com_pointer.h"
 #include "platform/core_audio.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
 // A failure is traced with its code and the system's text.
-bool ComSucceeded(int32_t id, HRESULT result);
+bool ComSucceeded(Tracer trace, HRESULT result);
 
 std::string WideToDeviceText(const WCHAR* text);
 // Clears the rest of the host's buffer of kDeviceTextSize bytes.
@@ -25,7 +26,7 @@ constexpr ERole EndpointRole(WindowsDeviceType role) {
 
 class CoreAudioEndpoints {
  public:
-  explicit CoreAudioEndpoints(int32_t id);  // the module's, for the trace
+  explicit CoreAudioEndpoints(Tracer trace);  // the module's, for the trace
 
   // Null when the system has none.
   IMMDeviceEnumerator* enumerator() const { return enumerator_.get(); }
@@ -47,7 +48,7 @@ class CoreAudioEndpoints {
   int32_t IndexOf(EDataFlow flow, const std::string& endpoint_id,
                   ComPointer<IMMDevice>* found) const;
 
-  const int32_t id_;
+  const Tracer trace_;
   ComPointer<IMMDeviceEnumerator> enumerator_;
 };
 

@@ -1,7 +1,6 @@
 #include "modules/audio_device/win/core_audio_stream.h"
 
 #include "system_wrappers/tick_time.h"
-#include "system_wrappers/trace.h"
 
 namespace OrvanRTC {
 namespace {
@@ -11,27 +10,26 @@ constexpr uint32_t kEventTimeoutMs = 500;
 constexpr uint32_t kSecondLookMs = 50;
 constexpr int kRates[] = {48000, 44100, 16000, 96000, 32000, 8000};
 
-void TraceNoFormat(int32_t id, const WAVEFORMATEX* closest) {
-  Trace::Add(kTraceError, kModuleAudioDevice, id, "IAudioClient::Initialize() failed:");
+void TraceNoFormat(Tracer trace, const WAVEFORMATEX* closest) {
+  trace.Error("IAudioClient::Initialize() failed:");
   if (closest) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id,
-               "closest mix format: #channels=%d, samples/sec=%d, bits/sample=%d",
-               closest->nChannels, static_cast<int>(closest->nSamplesPerSec),
-               closest->wBitsPerSample);
+    trace.Error("closest mix format: #channels=%d, samples/sec=%d, bits/sample=%d",
+                closest->nChannels, static_cast<int>(closest->nSamplesPerSec),
+                closest->wBitsPerSample);
   } else {
-    Trace::Add(kTraceError, kModuleAudioDevice, id, "no format suggested");
+    trace.Error("no format suggested");
   }
 }
 
 }  // namespace
 
-ComPointer<IAudioClient> OpenCoreAudioClient(int32_t id, IMMDevice& endpoint, DWORD flags,
+ComPointer<IAudioClient> OpenCoreAudioClient(Tracer trace, IMMDevice& endpoint, DWORD flags,
                                              REFERENCE_TIME buffer_at_44100_hz,
                                              const std::array<int, 2>& channel_priority,
                                              CoreAudioFormat* format) {
   ComPointer<IAudioClient> client;
   if (!ComSucceeded(
-          id, endpoint.Activate(IAudioClient::kId, CLSCTX_ALL, nullptr, client.ReceiveVoid()))) {
+          trace, endpoint.Activate(IAudioClient::kId, CLSCTX_ALL, nullptr, client.ReceiveVoid()))) {
     return {};
   }
   std::unique_ptr<WAVEFORMATEX, decltype(&CoTaskMemFree)> closest(nullptr, CoTaskMemFree);
@@ -47,15 +45,15 @@ ComPointer<IAudioClient> OpenCoreAudioClient(int32_t id, IMMDevice& endpoint, DW
       const HRESULT result =
           client->Initialize(AUDCLNT_SHAREMODE_SHARED, flags, duration, 0, &candidate, nullptr);
       if (FAILED(result)) {
-        TraceNoFormat(id, closest.get());
-        ComSucceeded(id, result);
+        TraceNoFormat(trace, closest.get());
+        ComSucceeded(trace, result);
         return {};
       }
       *format = {static_cast<uint32_t>(rate), static_cast<uint32_t>(channels)};
       return client;
     }
   }
-  TraceNoFormat(id, closest.get());
+  TraceNoFormat(trace, closest.get());
   return {};
 }
 
@@ -87,8 +85,7 @@ EventResult CoreAudioStream::WaitForDevice() {
 
 bool CoreAudioStream::StoppedMeanwhile(const char* side) const {
   if (given_up_) {
-    Trace::Add(kTraceFatal, kModuleAudioDevice, id_,
-               "%s state has been modified during unlocked period", side);
+    trace_.Fatal("%s state has been modified during unlocked period", side);
   }
   return stopping_;
 }
@@ -100,7 +97,7 @@ bool CoreAudioStream::Start() {
     thread_ = ThreadWrapper::Create(RunOnce, shared_from_this(), kRealtimePriority, ThreadName());
     uint32_t thread_id = 0;
     if (!thread_->Start(thread_id)) {
-      Trace::Add(kTraceError, kModuleAudioDevice, id_, "failed to create the %s thread", Purpose());
+      trace_.Error("failed to create the %s thread", Purpose());
       return false;
     }
   }
@@ -117,7 +114,7 @@ bool CoreAudioStream::Stop() {
   wake_up_->Set();
   if (!thread || thread->Stop()) return true;
   given_up_ = true;
-  Trace::Add(kTraceError, kModuleAudioDevice, id_, "failed to close down %s", ThreadName());
+  trace_.Error("failed to close down %s", ThreadName());
   return false;
 }
 

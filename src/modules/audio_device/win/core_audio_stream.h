@@ -12,6 +12,7 @@
 #include "system_wrappers/critical_section_wrapper.h"
 #include "system_wrappers/event_wrapper.h"
 #include "system_wrappers/thread_wrapper.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
@@ -25,7 +26,7 @@ struct CoreAudioFormat {
 
 // Opens a client with the first format that the endpoint supports exactly: the usual rates, best
 // first, with the preferred channel counts. Null, traced, when there is none.
-ComPointer<IAudioClient> OpenCoreAudioClient(int32_t id, IMMDevice& endpoint, DWORD flags,
+ComPointer<IAudioClient> OpenCoreAudioClient(Tracer trace, IMMDevice& endpoint, DWORD flags,
                                              REFERENCE_TIME buffer_at_44100_hz,
                                              const std::array<int, 2>& channel_priority,
                                              CoreAudioFormat* format);
@@ -44,7 +45,7 @@ class CoreAudioStream : public std::enable_shared_from_this<CoreAudioStream> {
   virtual const char* Purpose() const = 0;  // of the thread, for the trace
 
  protected:
-  explicit CoreAudioStream(int32_t id) : id_(id) {}
+  explicit CoreAudioStream(Tracer trace) : trace_(trace) {}
 
   // The thread's body.
   virtual void Run() = 0;
@@ -56,7 +57,7 @@ class CoreAudioStream : public std::enable_shared_from_this<CoreAudioStream> {
   // have given up on this thread.
   bool StoppedMeanwhile(const char* side) const;
 
-  const int32_t id_;
+  const Tracer trace_;
   // Set when there is sound to move, or when the thread is to end: look at stopping() first.
   const std::unique_ptr<EventWrapper> wake_up_ = EventWrapper::Create();
 

@@ -8,7 +8,7 @@ namespace OrvanRTC {
 
 bool EndpointVolumeControl::Create(EDataFlow flow) {
   flow_ = flow;
-  endpoints_.emplace(id_);
+  endpoints_.emplace(trace_);
   if (endpoints_->Count(flow) >= 0) return true;
   endpoints_.reset();
   return false;
@@ -29,10 +29,10 @@ bool EndpointVolumeControl::Select(int32_t index) {
 bool EndpointVolumeControl::OpenRange(Range* range) const {
   float step_db = 0;
   return endpoint_ &&
-         ComSucceeded(id_, endpoint_->Activate(IAudioEndpointVolume::kId, CLSCTX_ALL, nullptr,
-                                               range->volume.ReceiveVoid())) &&
-         ComSucceeded(id_, range->volume->GetVolumeRange(&range->minimum_db, &range->maximum_db,
-                                                         &step_db)) &&
+         ComSucceeded(trace_, endpoint_->Activate(IAudioEndpointVolume::kId, CLSCTX_ALL, nullptr,
+                                                  range->volume.ReceiveVoid())) &&
+         ComSucceeded(trace_, range->volume->GetVolumeRange(&range->minimum_db, &range->maximum_db,
+                                                            &step_db)) &&
          range->maximum_db > range->minimum_db;
 }
 
@@ -40,7 +40,9 @@ int32_t EndpointVolumeControl::GetVolume() const {
   if (!endpoint_) return 0;
   Range range;
   float db = 0;
-  if (!OpenRange(&range) || !ComSucceeded(id_, range.volume->GetMasterVolumeLevel(&db))) return -1;
+  if (!OpenRange(&range) || !ComSucceeded(trace_, range.volume->GetMasterVolumeLevel(&db))) {
+    return -1;
+  }
   const double part = (db - range.minimum_db) / (range.maximum_db - range.minimum_db);
   return FloatToInt32(part * 254.999);
 }
@@ -50,7 +52,7 @@ bool EndpointVolumeControl::SetVolume(uint32_t value) const {
   if (!OpenRange(&range)) return false;
   const double part = std::min(value, 255u) / 255.001;
   const double db = (range.maximum_db - range.minimum_db) * part + range.minimum_db;
-  return ComSucceeded(id_, range.volume->SetMasterVolumeLevel(static_cast<float>(db), nullptr));
+  return ComSucceeded(trace_, range.volume->SetMasterVolumeLevel(static_cast<float>(db), nullptr));
 }
 
 }  // namespace OrvanRTC

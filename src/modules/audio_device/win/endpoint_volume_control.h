@@ -6,12 +6,13 @@
 #include <optional>
 
 #include "modules/audio_device/win/core_audio_endpoints.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
 class EndpointVolumeControl {
  public:
-  explicit EndpointVolumeControl(int32_t id) : id_(id) {}
+  explicit EndpointVolumeControl(Tracer trace) : trace_(trace) {}
 
   bool Create(EDataFlow flow);
   int32_t DefaultEndpointIndex(ERole role) const;  // -1: none
@@ -28,7 +29,7 @@ class EndpointVolumeControl {
   };
   bool OpenRange(Range* range) const;
 
-  const int32_t id_;
+  const Tracer trace_;
   EDataFlow flow_ = eRender;
   std::optional<CoreAudioEndpoints> endpoints_;
   ComPointer<IMMDevice> endpoint_;

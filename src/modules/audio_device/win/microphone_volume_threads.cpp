@@ -11,10 +11,10 @@ constexpr uint32_t kReadIntervalMs = 1000;
 
 }  // namespace
 
-MicrophoneVolumeThreads::MicrophoneVolumeThreads(int32_t id,
+MicrophoneVolumeThreads::MicrophoneVolumeThreads(Tracer trace,
                                                  std::shared_ptr<AudioDeviceGeneric> device,
                                                  std::shared_ptr<AudioDeviceBuffer> buffer)
-    : id_(id), device_(std::move(device)), buffer_(std::move(buffer)) {}
+    : trace_(trace), device_(std::move(device)), buffer_(std::move(buffer)) {}
 
 bool MicrophoneVolumeThreads::Start() {
   const auto start = [this](ThreadRunFunction run, const char* name,
@@ -23,7 +23,7 @@ bool MicrophoneVolumeThreads::Start() {
     uint32_t thread_id = 0;
     if ((*thread)->Start(thread_id)) return true;
     thread->reset();
-    Trace::Add(kTraceError, kModuleAudioDevice, id_, "  failed to create the %s thread", name);
+    trace_.Error("  failed to create the %s thread", name);
     return false;
   };
   return start(ReadLevel, "volume getter", &getter_) && start(SetLevel, "volume setter", &setter_);
@@ -35,7 +35,7 @@ bool MicrophoneVolumeThreads::Stop() {
   setter_wake_up_->Set();
   const auto ended = [this](ThreadWrapper* thread, const char* name) {
     if (!thread || thread->Stop()) return true;
-    Trace::Add(kTraceError, kModuleAudioDevice, id_, "  failed to close down %s thread", name);
+    trace_.Error("  failed to close down %s thread", name);
     return false;
   };
   const bool getter_ended = ended(getter_.get(), "volume getter");
@@ -70,8 +70,7 @@ bool MicrophoneVolumeThreads::ReadLevel() {
   const EventResult result = getter_wake_up_->Wait(kReadIntervalMs);
   if (stopping_) return false;
   if (result == kEventError) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-               "  unknown wait termination on get volume thread");
+    trace_.Warning("  unknown wait termination on get volume thread");
     return false;
   }
   PassLevelOn();
@@ -82,14 +81,12 @@ bool MicrophoneVolumeThreads::SetLevel() {
   const EventResult result = setter_wake_up_->Wait(kWaitForever);
   if (stopping_) return false;
   if (result != kEventSignaled) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-               "  unknown wait termination on set volume thread");
+    trace_.Warning("  unknown wait termination on set volume thread");
     return false;
   }
   const ComApartment apartment;
   if (device_->SetMicrophoneVolume(new_level_) == -1) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-               "  the required modification of the microphone volume failed");
+    trace_.Warning("  the required modification of the microphone volume failed");
   }
   return true;
 }

@@ -10,13 +10,14 @@
 #include "modules/audio_device/audio_device_generic.h"
 #include "system_wrappers/event_wrapper.h"
 #include "system_wrappers/thread_wrapper.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
 // The threads hold this object, and with it device and buffer.
 class MicrophoneVolumeThreads : public std::enable_shared_from_this<MicrophoneVolumeThreads> {
  public:
-  MicrophoneVolumeThreads(int32_t id, std::shared_ptr<AudioDeviceGeneric> device,
+  MicrophoneVolumeThreads(Tracer trace, std::shared_ptr<AudioDeviceGeneric> device,
                           std::shared_ptr<AudioDeviceBuffer> buffer);
 
   // False, traced, when a thread cannot be made; call Stop then.
@@ -36,7 +37,7 @@ class MicrophoneVolumeThreads : public std::enable_shared_from_this<MicrophoneVo
   bool ReadLevel();
   bool SetLevel();
 
-  const int32_t id_;
+  const Tracer trace_;
   const std::shared_ptr<AudioDeviceGeneric> device_;
   const std::shared_ptr<AudioDeviceBuffer> buffer_;  // may be null
   const std::unique_ptr<EventWrapper> getter_wake_up_ = EventWrapper::Create();

@@ -2,18 +2,19 @@
 
 #include "modules/audio_device/win/audio_device_core_win.h"
 #include "modules/audio_device/win/audio_device_wave_win.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
-std::shared_ptr<AudioDeviceGeneric> CreatePlatformAudioDevice(int32_t id, AudioLayer& layer) {
+std::shared_ptr<AudioDeviceGeneric> CreatePlatformAudioDevice(Tracer trace, AudioLayer& layer) {
   if (layer != kWindowsWaveAudio) {
-    if (AudioDeviceWindowsCore::CoreAudioIsSupported()) return AudioDeviceWindowsCore::Create(id);
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id,
-               "Windows Core Audio is *not* supported => Wave APIs will be utilized instead");
+    if (AudioDeviceWindowsCore::CoreAudioIsSupported()) {
+      return AudioDeviceWindowsCore::Create(trace);
+    }
+    trace.Warning("Windows Core Audio is *not* supported => Wave APIs will be utilized instead");
     layer = kWindowsWaveAudio;
   }
-  return AudioDeviceWindowsWave::Create(id);
+  return AudioDeviceWindowsWave::Create(trace);
 }
 
 }  // namespace OrvanRTC

@@ -13,21 +13,22 @@ constexpr REFERENCE_TIME kBufferAt44100Hz = 300000;  // 30 ms; elsewhere the sys
 
 }  // namespace
 
-RenderStream::RenderStream(int32_t id, std::shared_ptr<AudioDeviceBuffer> buffer,
+RenderStream::RenderStream(Tracer trace, std::shared_ptr<AudioDeviceBuffer> buffer,
                            std::shared_ptr<SoundStatus> status)
-    : CoreAudioStream(id), buffer_(std::move(buffer)), status_(std::move(status)) {}
+    : CoreAudioStream(trace), buffer_(std::move(buffer)), status_(std::move(status)) {}
 
-std::shared_ptr<RenderStream> RenderStream::Open(int32_t id, IMMDevice& endpoint,
+std::shared_ptr<RenderStream> RenderStream::Open(Tracer trace, IMMDevice& endpoint,
                                                  const std::array<int, 2>& channel_priority,
                                                  std::shared_ptr<AudioDeviceBuffer> buffer,
                                                  std::shared_ptr<SoundStatus> status) {
-  std::shared_ptr<RenderStream> stream(new RenderStream(id, std::move(buffer), std::move(status)));
-  stream->client_ = OpenCoreAudioClient(id, endpoint, AUDCLNT_STREAMFLAGS_EVENTCALLBACK,
+  std::shared_ptr<RenderStream> stream(
+      new RenderStream(trace, std::move(buffer), std::move(status)));
+  stream->client_ = OpenCoreAudioClient(trace, endpoint, AUDCLNT_STREAMFLAGS_EVENTCALLBACK,
                                         kBufferAt44100Hz, channel_priority, &stream->format_);
   if (!stream->client_ ||
-      !ComSucceeded(id, stream->client_->SetEventHandle(stream->wake_up_.get())) ||
-      !ComSucceeded(id, stream->client_->GetService(IAudioRenderClient::kId,
-                                                    stream->service_.ReceiveVoid()))) {
+      !ComSucceeded(trace, stream->client_->SetEventHandle(stream->wake_up_.get())) ||
+      !ComSucceeded(trace, stream->client_->GetService(IAudioRenderClient::kId,
+                                                       stream->service_.ReceiveVoid()))) {
     return nullptr;
   }
   return stream;
@@ -36,21 +37,20 @@ std::shared_ptr<RenderStream> RenderStream::Open(int32_t id, IMMDevice& endpoint
 void RenderStream::Run() {
   const ComApartment apartment;
   if (!apartment.joined()) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_, "failed to initialize COM in render thread");
+    trace_.Error("failed to initialize COM in render thread");
     return;
   }
-  const ProAudioTask task(id_, "render", "play");
+  const ProAudioTask task(trace_, "render", "play");
   if (!buffer_) return;
   const bool ended_well = Prepare() && Loop();
   if (ended_well) {  // what is queued shall still be heard
     SleepMs((buffer_frames_ * 1000 + format_.rate / 2) / format_.rate);
   }
-  ComSucceeded(id_, client_->Stop());
+  ComSucceeded(trace_, client_->Stop());
   if (stopping()) return;
-  ComSucceeded(id_, client_->Reset());
+  ComSucceeded(trace_, client_->Reset());
   status_->playout_error = true;
-  Trace::Add(kTraceError, kModulePlatform, id_,
-             "kPlayoutError message posted: rendering thread has ended pre-maturely");
+  trace_.Error("kPlayoutError message posted: rendering thread has ended pre-maturely");
 }
 
 // Fills the buffer with silence, so that the first events ask for whole blocks.
@@ -58,21 +58,20 @@ bool RenderStream::Prepare() {
   REFERENCE_TIME latency = 0;
   REFERENCE_TIME period = 0;
   BYTE* data = nullptr;
-  if (!ComSucceeded(id_, client_->GetBufferSize(&buffer_frames_)) ||
-      !ComSucceeded(id_, client_->GetStreamLatency(&latency)) ||
-      !ComSucceeded(id_, client_->GetDevicePeriod(&period, nullptr)) ||
-      !ComSucceeded(id_, service_->GetBuffer(buffer_frames_, &data)) ||
-      !ComSucceeded(id_, service_->ReleaseBuffer(buffer_frames_, AUDCLNT_BUFFERFLAGS_SILENT))) {
+  if (!ComSucceeded(trace_, client_->GetBufferSize(&buffer_frames_)) ||
+      !ComSucceeded(trace_, client_->GetStreamLatency(&latency)) ||
+      !ComSucceeded(trace_, client_->GetDevicePeriod(&period, nullptr)) ||
+      !ComSucceeded(trace_, service_->GetBuffer(buffer_frames_, &data)) ||
+      !ComSucceeded(trace_, service_->ReleaseBuffer(buffer_frames_, AUDCLNT_BUFFERFLAGS_SILENT))) {
     return false;
   }
   written_ = buffer_frames_;
   status_->playout_delay_ms = static_cast<int32_t>(10 * (buffer_frames_ / format_.BlockFrames()) +
                                                    (latency + period) / 10000);
   if (FAILED(client_->GetService(IAudioClock::kId, clock_.ReceiveVoid()))) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-               "failed to get IAudioClock interface from the IAudioClient");
+    trace_.Warning("failed to get IAudioClock interface from the IAudioClient");
   }
-  if (!ComSucceeded(id_, client_->Start())) return false;
+  if (!ComSucceeded(trace_, client_->Start())) return false;
   ReportStarted();
   return true;
 }
@@ -83,9 +82,8 @@ bool RenderStream::Loop() {
     const EventResult result = WaitForDevice();
     if (stopping()) return true;
     if (result != kEventSignaled) {
-      Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "%s",
-                 result == kEventTimeout ? "render event timed out after 0.5 seconds"
-                                         : "unknown wait termination on render side");
+      trace_.Warning("%s", result == kEventTimeout ? "render event timed out after 0.5 seconds"
+                                                   : "unknown wait termination on render side");
       return false;
     }
     if (!Fill()) return stopping();
@@ -95,7 +93,7 @@ bool RenderStream::Loop() {
 bool RenderStream::Fill() {
   while (true) {
     UINT32 queued = 0;
-    if (!ComSucceeded(id_, client_->GetCurrentPadding(&queued))) return false;
+    if (!ComSucceeded(trace_, client_->GetCurrentPadding(&queued))) return false;
     const UINT32 blocks = (buffer_frames_ - queued) / format_.BlockFrames();
     if (blocks == 0) return true;
     for (UINT32 i = 0; i < blocks; ++i) {
@@ -108,7 +106,7 @@ bool RenderStream::Fill() {
 bool RenderStream::PlayBlock() {
   const UINT32 frames = format_.BlockFrames();
   BYTE* data = nullptr;
-  if (!ComSucceeded(id_, service_->GetBuffer(frames, &data))) return false;
+  if (!ComSucceeded(trace_, service_->GetBuffer(frames, &data))) return false;
   int64_t start = 0;
   int64_t end = 0;
   QueryPerformanceCounter(&start);
@@ -118,14 +116,14 @@ bool RenderStream::PlayBlock() {
     return false;
   }
   if (received == -1) {
-    Trace::Add(kTraceFatal, kModuleAudioDevice, id_, "failed to read data from render client");
+    trace_.Fatal("failed to read data from render client");
     service_->ReleaseBuffer(0, 0);
     return false;
   }
   buffer_->GetPlayoutData(data);
   QueryPerformanceCounter(&end);
   status_->playout_time += end - start;
-  if (!ComSucceeded(id_, service_->ReleaseBuffer(frames, 0))) return false;
+  if (!ComSucceeded(trace_, service_->ReleaseBuffer(frames, 0))) return false;
   written_ += frames;
   return true;
 }

@@ -3,6 +3,7 @@
 #define MODULES_AUDIO_DEVICE_WIN_RENDER_STREAM_H_
 
 #include "modules/audio_device/win/core_audio_stream.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
@@ -10,7 +11,7 @@ class RenderStream final : public CoreAudioStream {
  public:
   // Null, traced, when the endpoint cannot be opened. The buffer may be null: such a stream does
   // not start.
-  static std::shared_ptr<RenderStream> Open(int32_t id, IMMDevice& endpoint,
+  static std::shared_ptr<RenderStream> Open(Tracer trace, IMMDevice& endpoint,
                                             const std::array<int, 2>& channel_priority,
                                             std::shared_ptr<AudioDeviceBuffer> buffer,
                                             std::shared_ptr<SoundStatus> status);
@@ -20,7 +21,7 @@ class RenderStream final : public CoreAudioStream {
   const char* Purpose() const override { return "playout"; }
 
  private:
-  RenderStream(int32_t id, std::shared_ptr<AudioDeviceBuffer> buffer,
+  RenderStream(Tracer trace, std::shared_ptr<AudioDeviceBuffer> buffer,
                std::shared_ptr<SoundStatus> status);
 
   void Run() override;

@@ -7,7 +7,7 @@
 
 #include "platform/com.h"
 #include "platform/system_state.h"
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
@@ -29,15 +29,13 @@ class ComApartment {
 class ProAudioTask {
  public:
   // The names are those of the thread in the trace: "render" and "play", say.
-  ProAudioTask(int32_t id, const char* thread, const char* short_name) {
+  ProAudioTask(Tracer trace, const char* thread, const char* short_name) {
     DWORD task_index = 0;
     task_ = AvSetMmThreadCharacteristicsA("Pro Audio", &task_index);
     if (!task_) {
-      Trace::Add(kTraceWarning, kModuleAudioDevice, id,
-                 "failed to enable MMCSS on %s thread (err=%d)", thread, 0);
+      trace.Warning("failed to enable MMCSS on %s thread (err=%d)", thread, 0);
     } else if (!AvSetMmThreadPriority(task_, AVRT_PRIORITY_CRITICAL)) {
-      Trace::Add(kTraceWarning, kModuleAudioDevice, id, "failed to boost %s-thread using MMCSS",
-                 short_name);
+      trace.Warning("failed to boost %s-thread using MMCSS", short_name);
     }
   }
   ~ProAudioTask() {

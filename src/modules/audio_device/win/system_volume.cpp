@@ -21,10 +21,10 @@ bool SystemHasEndpointVolumes() {
   return GetVersionExW(&version) && version.dwMajorVersion > 5;
 }
 
-int32_t GetSystemVolume(int32_t id, EDataFlow flow, uint32_t* volume) {
+int32_t GetSystemVolume(Tracer trace, EDataFlow flow, uint32_t* volume) {
   int32_t level = -1;
   if (SystemHasEndpointVolumes()) {
-    EndpointVolumeControl control(id);
+    EndpointVolumeControl control(trace);
     if (control.Create(flow) && control.Select(control.DefaultEndpointIndex(eConsole))) {
       level = control.GetVolume();
     }
@@ -38,10 +38,10 @@ int32_t GetSystemVolume(int32_t id, EDataFlow flow, uint32_t* volume) {
   return 0;
 }
 
-int32_t SetSystemVolume(int32_t id, EDataFlow flow, uint32_t volume) {
+int32_t SetSystemVolume(Tracer trace, EDataFlow flow, uint32_t volume) {
   volume = std::min(volume, kMaxSystemVolume);
   if (SystemHasEndpointVolumes()) {
-    EndpointVolumeControl control(id);
+    EndpointVolumeControl control(trace);
     return control.Create(flow) && control.Select(control.DefaultEndpointIndex(eConsole)) &&
                    control.SetVolume(volume)
                ? 0

@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "platform/core_audio.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
@@ -15,8 +16,8 @@ constexpr uint32_t kMaxSystemVolume = 255;
 bool SystemHasEndpointVolumes();
 
 // 0 on success, else -1.
-int32_t GetSystemVolume(int32_t id, EDataFlow flow, uint32_t* volume);
-int32_t SetSystemVolume(int32_t id, EDataFlow flow, uint32_t volume);
+int32_t GetSystemVolume(Tracer trace, EDataFlow flow, uint32_t* volume);
+int32_t SetSystemVolume(Tracer trace, EDataFlow flow, uint32_t volume);
 
 }  // namespace OrvanRTC
 

@@ -24,17 +24,17 @@ PROPVARIANT Switch(bool on) {
   return variant;
 }
 
-bool SetOutputFormat(int32_t id, IMediaObject& dsp) {
+bool SetOutputFormat(Tracer trace, IMediaObject& dsp) {
   DMO_MEDIA_TYPE type;
-  if (!ComSucceeded(id, MoInitMediaType(&type, sizeof(WAVEFORMATEX)))) return false;
+  if (!ComSucceeded(trace, MoInitMediaType(&type, sizeof(WAVEFORMATEX)))) return false;
   type.majortype = MEDIATYPE_Audio;
   type.subtype = MEDIASUBTYPE_PCM;
   type.formattype = FORMAT_WaveFormatEx;
   const WAVEFORMATEX format = Pcm16Format(static_cast<int>(VoiceDspStream::kFormat.rate),
                                           static_cast<int>(VoiceDspStream::kFormat.channels));
   std::memcpy(type.pbFormat, &format, sizeof(format));
-  const bool accepted = ComSucceeded(id, dsp.SetOutputType(0, &type, 0));
-  return ComSucceeded(id, MoFreeMediaType(&type)) && accepted;
+  const bool accepted = ComSucceeded(trace, dsp.SetOutputType(0, &type, 0));
+  return ComSucceeded(trace, MoFreeMediaType(&type)) && accepted;
 }
 
 }  // namespace
@@ -58,14 +58,14 @@ HRESULT MediaBufferImpl::GetBufferAndLength(BYTE** buffer, DWORD* length) {
   return S_OK;
 }
 
-bool SetVoiceDspProperties(int32_t id, IMediaObject& dsp, int32_t playout_index,
+bool SetVoiceDspProperties(Tracer trace, IMediaObject& dsp, int32_t playout_index,
                            int32_t recording_index) {
   ComPointer<IPropertyStore> properties;
-  if (!ComSucceeded(id, dsp.QueryInterface(IPropertyStore::kId, properties.ReceiveVoid()))) {
+  if (!ComSucceeded(trace, dsp.QueryInterface(IPropertyStore::kId, properties.ReceiveVoid()))) {
     return false;
   }
   const auto set = [&](const PROPERTYKEY& key, const PROPVARIANT& value) {
-    return ComSucceeded(id, properties->SetValue(key, value));
+    return ComSucceeded(trace, properties->SetValue(key, value));
   };
   const auto devices = static_cast<uint32_t>(playout_index) << 16 |
                        (static_cast<uint32_t>(recording_index) & 0xFFFF);
@@ -78,40 +78,39 @@ bool SetVoiceDspProperties(int32_t id, IMediaObject& dsp, int32_t playout_index,
          set(MFPKEY_WMAAECMA_DEVICE_INDEXES, Number(static_cast<LONG>(devices)));
 }
 
-VoiceDspStream::VoiceDspStream(int32_t id, const ComPointer<IMediaObject>& dsp,
+VoiceDspStream::VoiceDspStream(Tracer trace, const ComPointer<IMediaObject>& dsp,
                                std::shared_ptr<AudioDeviceBuffer> buffer,
                                std::shared_ptr<SoundStatus> status)
-    : CoreAudioStream(id),
+    : CoreAudioStream(trace),
       dsp_(dsp),
       buffer_(std::move(buffer)),
       status_(std::move(status)),
       media_buffer_(new MediaBufferImpl(kFormat.BlockFrames() * kFormat.FrameBytes())) {}
 
-std::shared_ptr<VoiceDspStream> VoiceDspStream::Open(int32_t id,
+std::shared_ptr<VoiceDspStream> VoiceDspStream::Open(Tracer trace,
                                                      const ComPointer<IMediaObject>& dsp,
                                                      std::shared_ptr<AudioDeviceBuffer> buffer,
                                                      std::shared_ptr<SoundStatus> status) {
-  if (!SetOutputFormat(id, *dsp.get()) || !ComSucceeded(id, dsp->AllocateStreamingResources())) {
+  if (!SetOutputFormat(trace, *dsp.get()) ||
+      !ComSucceeded(trace, dsp->AllocateStreamingResources())) {
     return nullptr;
   }
   return std::shared_ptr<VoiceDspStream>(
-      new VoiceDspStream(id, dsp, std::move(buffer), std::move(status)));
+      new VoiceDspStream(trace, dsp, std::move(buffer), std::move(status)));
 }
 
 void VoiceDspStream::Run() {
   const ComApartment apartment;
   if (!apartment.joined()) {
-    Trace::Add(kTraceError, kModuleAudioDevice, id_,
-               "failed to initialize COM in polling DMO thread");
+    trace_.Error("failed to initialize COM in polling DMO thread");
     return;
   }
-  const ProAudioTask task(id_, "capture", "rec");
+  const ProAudioTask task(trace_, "capture", "rec");
   ReportStarted();
   Loop();
   if (stopping()) return;
   status_->recording_error = true;
-  Trace::Add(kTraceError, kModulePlatform, id_,
-             "kRecordingError message posted: capturing thread has ended prematurely");
+  trace_.Error("kRecordingError message posted: capturing thread has ended prematurely");
 }
 
 // Ends after a stop and after a failure.
@@ -120,8 +119,7 @@ bool VoiceDspStream::Loop() {
     const EventResult result = wake_up_->Wait(kPollMs);
     if (stopping()) return true;
     if (result != kEventTimeout) {
-      Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-                 "Unknown wait termination on capture side");
+      trace_.Warning("Unknown wait termination on capture side");
       return false;
     }
     if (!Drain()) return false;
@@ -134,8 +132,8 @@ bool VoiceDspStream::Drain() {
     DWORD status = 0;
     BYTE* data = nullptr;
     DWORD length = 0;
-    if (!ComSucceeded(id_, dsp_->ProcessOutput(0, 1, &output, &status)) ||
-        !ComSucceeded(id_, media_buffer_->GetBufferAndLength(&data, &length))) {
+    if (!ComSucceeded(trace_, dsp_->ProcessOutput(0, 1, &output, &status)) ||
+        !ComSucceeded(trace_, media_buffer_->GetBufferAndLength(&data, &length))) {
       return false;
     }
     if (length > 0 && buffer_) {
@@ -144,7 +142,7 @@ bool VoiceDspStream::Drain() {
       buffer_->DeliverRecordedData();
       if (StoppedMeanwhile("input")) return false;
     }
-    if (!ComSucceeded(id_, media_buffer_->SetLength(0))) return false;
+    if (!ComSucceeded(trace_, media_buffer_->SetLength(0))) return false;
   } while (output.dwStatus & DMO_OUTPUT_DATA_BUFFERF_INCOMPLETE);
   return true;
 }

@@ -8,6 +8,7 @@
 #include "modules/audio_device/win/core_audio_stream.h"
 #include "platform/com_object.h"
 #include "platform/voice_capture_dsp.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
@@ -28,14 +29,14 @@ class MediaBufferImpl final : public ComObject<IMediaBuffer> {
 };
 
 // Indexes among the active endpoints of each direction.
-bool SetVoiceDspProperties(int32_t id, IMediaObject& dsp, int32_t playout_index,
+bool SetVoiceDspProperties(Tracer trace, IMediaObject& dsp, int32_t playout_index,
                            int32_t recording_index);
 
 class VoiceDspStream final : public CoreAudioStream {
  public:
   // For a processor whose properties are set. Null, traced, when it refuses. After the stop its
   // streaming resources are to be freed.
-  static std::shared_ptr<VoiceDspStream> Open(int32_t id, const ComPointer<IMediaObject>& dsp,
+  static std::shared_ptr<VoiceDspStream> Open(Tracer trace, const ComPointer<IMediaObject>& dsp,
                                               std::shared_ptr<AudioDeviceBuffer> buffer,
                                               std::shared_ptr<SoundStatus> status);
 
@@ -44,7 +45,7 @@ class VoiceDspStream final : public CoreAudioStream {
   const char* Purpose() const override { return "recording"; }
 
  private:
-  VoiceDspStream(int32_t id, const ComPointer<IMediaObject>& dsp,
+  VoiceDspStream(Tracer trace, const ComPointer<IMediaObject>& dsp,
                  std::shared_ptr<AudioDeviceBuffer> buffer, std::shared_ptr<SoundStatus> status);
 
   void Run() override;

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "modules/audio_device/win/wave_counter.h"
-#include "system_wrappers/trace.h"
 
 namespace OrvanRTC {
 namespace {
@@ -41,15 +40,12 @@ void WavePlayoutPacer::Start() {
 void WavePlayoutPacer::FollowWrap(uint32_t position) {
   const int bits = CounterBits(last_position_);
   if (CounterHasWrapped(last_position_, position) && WrapNeedsCorrection(bits)) {
-    Trace::Add(kTraceDebug, kModuleAudioDevice, id_,
-               "msecleft() => wrap around occured: %d bits used by sound card)", bits);
+    trace_.Debug("msecleft() => wrap around occured: %d bits used by sound card)", bits);
     written_ -= uint32_t{1} << bits;
   } else if (last_written_ > 0x80000000 && written_ < 96000) {
-    Trace::Add(kTraceDebug, kModuleAudioDevice, id_,
-               "  msecleft() (wrap around occured after having used all 32 bits)");
+    trace_.Debug("  msecleft() (wrap around occured after having used all 32 bits)");
   } else if (written_ < 96000 && position > 0x80000000) {
-    Trace::Add(kTraceDebug, kModuleAudioDevice, id_,
-               "  msecleft() (wrap around occured: correction of output is done)");
+    trace_.Debug("  msecleft() (wrap around occured: correction of output is done)");
   }
   last_written_ = written_;
   last_position_ = position;
@@ -78,14 +74,13 @@ void WavePlayoutPacer::FilterDrift(uint32_t delay_ms, uint32_t position, uint32_
   } else if (distrust_ == 2) {
     min_threshold_ms_ = 100;
   } else {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, -1, "further actions are required!");
+    trace_.Warning("further actions are required!");
   }
   if (warning_ || distrust_ == 1) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "pending playout warning exists");
+    trace_.Warning("pending playout warning exists");
   }
   warning_ = true;
-  Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-             "kPlayoutWarning message posted: switching to alternative playout delay method");
+  trace_.Warning("kPlayoutWarning message posted: switching to alternative playout delay method");
 }
 
 uint32_t WavePlayoutPacer::MeasureDelay(uint32_t position, uint32_t queued_blocks,
@@ -96,18 +91,16 @@ uint32_t WavePlayoutPacer::MeasureDelay(uint32_t position, uint32_t queued_block
 
   const uint32_t queued_ms = 10 * queued_blocks;
   if (int64_t{delay_ms} < int64_t{queued_ms} - 50 && delay_reports_++ % 20 == 0) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-               "writtenSamples=%u, playedSamples=%u, msecInPlayoutBuffer=%u, ms_Header=%u",
-               written_, position, delay_ms, queued_ms);
+    trace_.Warning("writtenSamples=%u, playedSamples=%u, msecInPlayoutBuffer=%u, ms_Header=%u",
+                   written_, position, delay_ms, queued_ms);
   }
   if (distrusts_position()) return queued_ms;
   if (queued_ms >= delay_ms) return delay_ms;
   if (delay_reports_++ % 100 == 0) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_,
-               "_no_of_msecleft_warnings=%i, msecInPlayoutBuffer=%u ms_Header=%u (minBuffer=%u "
-               "buffersize=%u writtenSamples=%u playedSamples=%u)",
-               delay_reports_, delay_ms, queued_ms, min_threshold_ms_, threshold_ms_, written_,
-               position);
+    trace_.Warning(
+        "_no_of_msecleft_warnings=%i, msecInPlayoutBuffer=%u ms_Header=%u (minBuffer=%u "
+        "buffersize=%u writtenSamples=%u playedSamples=%u)",
+        delay_reports_, delay_ms, queued_ms, min_threshold_ms_, threshold_ms_, written_, position);
   }
   return queued_ms > 6 ? queued_ms - 6 : 0;
 }
@@ -116,9 +109,8 @@ void WavePlayoutPacer::RaiseThresholds(uint16_t min_ms, uint16_t threshold_ms, u
   min_threshold_ms_ += min_ms;
   threshold_ms_ += threshold_ms;
   looks_ = wait;
-  Trace::Add(kTraceDebug, kModuleAudioDevice, id_,
-             "New playout states (er=0, erZero=%d): minPlayBufDelay=%u, playBufDelay=%u",
-             underruns_, min_threshold_ms_, threshold_ms_);
+  trace_.Debug("New playout states (er=0, erZero=%d): minPlayBufDelay=%u, playBufDelay=%u",
+               underruns_, min_threshold_ms_, threshold_ms_);
 }
 
 bool WavePlayoutPacer::NeedsBlock(uint32_t delay_ms, uint16_t fixed_threshold_ms) {
@@ -128,9 +120,8 @@ bool WavePlayoutPacer::NeedsBlock(uint32_t delay_ms, uint16_t fixed_threshold_ms
     if (delay_ms == threshold_ms + kToleranceMs) return false;
     underruns_ = 0;
     check_interval_ms_ = 2;
-    Trace::Add(kTraceDebug, kModuleAudioDevice, id_,
-               "Need to check playout buffer more often (dT=%u, remTimeMS=%u)", check_interval_ms(),
-               delay_ms);
+    trace_.Debug("Need to check playout buffer more often (dT=%u, remTimeMS=%u)",
+                 check_interval_ms(), delay_ms);
     return false;
   }
 
@@ -151,8 +142,7 @@ bool WavePlayoutPacer::NeedsBlock(uint32_t delay_ms, uint16_t fixed_threshold_ms
     if (!may_rise) return true;
     threshold_ms_ += 10;
     if (!intro_) looks_ = 0;
-    Trace::Add(kTraceDebug, kModuleAudioDevice, id_,
-               "Playout threshold is increased: playBufDelay=%u", threshold_ms_);
+    trace_.Debug("Playout threshold is increased: playBufDelay=%u", threshold_ms_);
   } else {
     underruns_ = 0;
     if (delay_ms + kToleranceMs >= threshold_ms) check_interval_ms_ = 10;
@@ -165,23 +155,19 @@ void WavePlayoutPacer::Adapt() {
     intro_ = false;
     --threshold_ms_;
     looks_ = kLooksBeforeFall - 10;
-    Trace::Add(kTraceDebug, kModuleAudioDevice, id_,
-               "Playout threshold is decreased: playBufDelay=%u", threshold_ms_);
+    trace_.Debug("Playout threshold is decreased: playBufDelay=%u", threshold_ms_);
   }
   if (threshold_ms_ < min_threshold_ms_) {
     threshold_ms_ = min_threshold_ms_;
-    Trace::Add(kTraceDebug, kModuleAudioDevice, id_, "Playout threshold is limited to %u",
-               threshold_ms_);
+    trace_.Debug("Playout threshold is limited to %u", threshold_ms_);
   }
   if (threshold_ms_ > kMaxThresholdMs) {
     threshold_ms_ = kMaxThresholdMs;
-    Trace::Add(kTraceDebug, kModuleAudioDevice, id_, "Playout threshold is limited to %d",
-               kMaxThresholdMs);
+    trace_.Debug("Playout threshold is limited to %d", kMaxThresholdMs);
   }
   if (min_threshold_ms_ > kMaxMinThresholdMs && !distrusts_position()) {
     min_threshold_ms_ = kMaxMinThresholdMs;
-    Trace::Add(kTraceDebug, kModuleAudioDevice, id_, "Minimum playout threshold is limited to %d",
-               kMaxMinThresholdMs);
+    trace_.Debug("Minimum playout threshold is limited to %d", kMaxMinThresholdMs);
   }
 }
 

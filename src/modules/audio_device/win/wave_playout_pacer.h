@@ -6,6 +6,8 @@
 #include <atomic>
 #include <cstdint>
 
+#include "system_wrappers/tracer.h"
+
 namespace OrvanRTC {
 
 // Sample counts and times are 32 bits wide and wrap.
@@ -13,7 +15,7 @@ class WavePlayoutPacer {
  public:
   static constexpr uint32_t kSamplesPerMs = 48;
 
-  explicit WavePlayoutPacer(int32_t id) : id_(id) {}
+  explicit WavePlayoutPacer(Tracer trace) : trace_(trace) {}
 
   // Before a new run of the device, and when it begins to play.
   void Reset();
@@ -44,7 +46,7 @@ class WavePlayoutPacer {
   void FilterDrift(uint32_t delay_ms, uint32_t position, uint32_t now_ms);
   void RaiseThresholds(uint16_t min_ms, uint16_t threshold_ms, uint16_t wait);
 
-  const int32_t id_;
+  const Tracer trace_;
 
   std::atomic<uint16_t> check_interval_ms_ = 10;  // read by the thread without the device's lock
   uint16_t threshold_ms_ = 80;

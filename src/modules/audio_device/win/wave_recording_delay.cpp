@@ -1,7 +1,6 @@
 #include "modules/audio_device/win/wave_recording_delay.h"
 
 #include "modules/audio_device/win/wave_counter.h"
-#include "system_wrappers/trace.h"
 
 namespace OrvanRTC {
 namespace {
@@ -24,15 +23,13 @@ uint32_t WaveRecordingDelay::GetRecordingBufferDelay(
     const std::function<uint32_t()>& read_position) {
   const uint32_t position = read_position();
   if (CounterHasWrapped(last_position_, position)) {
-    Trace::Add(kTraceDebug, kModuleAudioDevice, id_, "WRAP 1 (recDifference =%d)",
-               static_cast<int32_t>(last_position_ - position));
+    trace_.Debug("WRAP 1 (recDifference =%d)", static_cast<int32_t>(last_position_ - position));
     const int bits = CounterBits(last_position_);
     if (WrapNeedsCorrection(bits)) {
       read_ -= uint32_t{1} << bits;
       ++wraps_;
     } else {
-      Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "AEC (_rec_samples_old %u recSamples %u)",
-                 last_position_, position);
+      trace_.Warning("AEC (_rec_samples_old %u recSamples %u)", last_position_, position);
     }
   }
 
@@ -41,10 +38,9 @@ uint32_t WaveRecordingDelay::GetRecordingBufferDelay(
       (last_position_ > kHalfRange || read_ > kHalfRange)) {
     // The counter has used all its 32 bits; the difference is right all the same.
     const bool first = last_position_ > kHalfRange;
-    Trace::Add(kTraceDebug, kModuleAudioDevice, id_,
-               first ? "WRAP 2 (_rec_samples_old %u recSamples %u)"
-                     : "WRAP 3 (readSamples %u recSamples %u)",
-               first ? last_position_ : read_, position);
+    trace_.Debug(first ? "WRAP 2 (_rec_samples_old %u recSamples %u)"
+                       : "WRAP 3 (readSamples %u recSamples %u)",
+                 first ? last_position_ : read_, position);
     last_position_ = position;
     ++wraps_;
     return delay_ms;
@@ -53,8 +49,7 @@ uint32_t WaveRecordingDelay::GetRecordingBufferDelay(
   last_position_ = position;
   const bool plausible = delay_ms <= kLongestDelayMs && wraps_ <= kMaxWraps;
   if (!plausible) {
-    Trace::Add(kTraceWarning, kModuleAudioDevice, id_, "msec_read error (res %u wrapCounter %d)",
-               delay_ms, wraps_);
+    trace_.Warning("msec_read error (res %u wrapCounter %d)", delay_ms, wraps_);
     Start(read_position());
   }
   wraps_ = 0;

@@ -6,12 +6,14 @@
 #include <cstdint>
 #include <functional>
 
+#include "system_wrappers/tracer.h"
+
 namespace OrvanRTC {
 
 // Sample counts are 32 bits wide and wrap.
 class WaveRecordingDelay {
  public:
-  explicit WaveRecordingDelay(int32_t id) : id_(id) {}
+  explicit WaveRecordingDelay(Tracer trace) : trace_(trace) {}
 
   // position: the card's counter as recording begins.
   void Start(uint32_t position);
@@ -22,7 +24,7 @@ class WaveRecordingDelay {
   uint32_t GetRecordingBufferDelay(const std::function<uint32_t()>& read_position);
 
  private:
-  const int32_t id_;
+  const Tracer trace_;
   uint32_t read_ = 0;
   uint32_t last_position_ = 0;
   int wraps_ = 0;  // in a row

@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "modules/audio_device/audio_device_generic.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 
@@ -42,7 +43,7 @@ class WindowsSoundDevice : public AudioDeviceGeneric {
   void ClearRecordingError() override { status_->recording_error = false; }
 
  protected:
-  explicit WindowsSoundDevice(int32_t id) : id_(id) {}
+  explicit WindowsSoundDevice(Tracer trace) : trace_(trace) {}
 
   // What PlayoutBuffer answers while the device adapts it.
   virtual uint16_t AdaptedBufferMs() const = 0;
@@ -50,7 +51,7 @@ class WindowsSoundDevice : public AudioDeviceGeneric {
     return buffer_type_ == kFixedBufferSize ? fixed_buffer_ms_.load() : 0;
   }
 
-  const int32_t id_;
+  const Tracer trace_;
   std::atomic<bool> initialized_ = false;
   const std::shared_ptr<SoundStatus> status_ = std::make_shared<SoundStatus>();
 

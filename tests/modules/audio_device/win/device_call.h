@@ -85,7 +85,7 @@ class TestTransport : public AudioTransport {
 template <typename Device>
 class DeviceCall {
  public:
-  DeviceCall() : device(Device::Create(7)) {
+  DeviceCall() : device(Device::Create(Tracer{kModuleAudioDevice})) {
     buffer->RegisterAudioCallback(&transport);
     device->AttachAudioBuffer(buffer);
     device->Init();

@@ -84,7 +84,7 @@ TEST_F(Mixer, FindsTheMicrophoneInEveryLayout) {
   for (const auto& mixer : kCases) {
     SCOPED_TRACE(mixer.layout);
     ASSERT_EQ(0, SimAudio_SetMixer(mixer.lines.data(), static_cast<int>(mixer.lines.size())));
-    AudioMixerManager manager(-1);
+    AudioMixerManager manager(Tracer{kModuleAudioDevice});
     manager.EnumerateAll();
     manager.EnumerateMicrophones();
     manager.OpenMicrophone({});
@@ -107,7 +107,7 @@ TEST_F(Mixer, FindsTheMicrophoneInEveryLayout) {
 }
 
 TEST_F(Mixer, LineIsForgottenWhenItIsClosed) {
-  AudioMixerManager manager(-1);
+  AudioMixerManager manager(Tracer{kModuleAudioDevice});
   EXPECT_EQ(-1, manager.OpenSpeaker({})) << "nothing was enumerated";
   EXPECT_EQ(0, manager.EnumerateSpeakers());
   EXPECT_EQ(0, manager.OpenSpeaker({}));
@@ -118,7 +118,7 @@ TEST_F(Mixer, LineIsForgottenWhenItIsClosed) {
 }
 
 TEST_F(Mixer, RefusesMoreMixersThanItsTableHolds) {
-  AudioMixerManager manager(-1);
+  AudioMixerManager manager(Tracer{kModuleAudioDevice});
   ASSERT_EQ(0, manager.EnumerateMicrophones());
   SimMixerLine line = Line(0, -1, kWaveIn, kVolume, 1);
   line.mixer = 45;

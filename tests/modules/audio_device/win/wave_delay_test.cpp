@@ -31,7 +31,7 @@ struct Card {
   }
 
   const uint64_t mask;
-  WavePlayoutPacer pacer{-1};
+  WavePlayoutPacer pacer{Tracer{kModuleAudioDevice}};
   double played;
   double written = played;
   uint32_t now_ms = 1000;
@@ -78,7 +78,7 @@ TEST(WavePlayoutPacer, SlowCardIsMeasuredByItsHeaders) {
 
 // Repeated underruns raise both thresholds in a cycle of three, within their limits.
 TEST(WavePlayoutPacer, UnderrunsRaiseTheThresholds) {
-  WavePlayoutPacer pacer(-1);
+  WavePlayoutPacer pacer(Tracer{kModuleAudioDevice});
   pacer.Reset();
   const struct {
     int looks_before;  // that change nothing
@@ -98,7 +98,7 @@ TEST(WavePlayoutPacer, UnderrunsRaiseTheThresholds) {
 }
 
 TEST(WavePlayoutPacer, AsksForBlocksBelowItsThreshold) {
-  WavePlayoutPacer pacer(-1);
+  WavePlayoutPacer pacer(Tracer{kModuleAudioDevice});
   pacer.Reset();  // 80 ms
   const struct {
     uint32_t delay_ms;
@@ -117,7 +117,7 @@ TEST(WaveRecordingDelay, StaysContinuousWhenTheCounterWraps) {
   for (const int bits : {16, 24, 32}) {
     const uint64_t mask = (uint64_t{1} << bits) - 1;
     uint64_t recorded = mask + 1 - 48000;
-    WaveRecordingDelay delay(-1);
+    WaveRecordingDelay delay(Tracer{kModuleAudioDevice});
     delay.Start(static_cast<uint32_t>(recorded));
     recorded += 2 * kBlock;
     for (int i = 0; i < 1000; ++i) {
@@ -132,7 +132,7 @@ TEST(WaveRecordingDelay, StaysContinuousWhenTheCounterWraps) {
 }
 
 TEST(WaveRecordingDelay, StartsAnewAfterAnImpossibleDelay) {
-  WaveRecordingDelay delay(-1);
+  WaveRecordingDelay delay(Tracer{kModuleAudioDevice});
   delay.Start(0);
   EXPECT_EQ(20u, delay.GetRecordingBufferDelay([] { return 200000u; }));
   EXPECT_EQ(10u, delay.GetRecordingBufferDelay([] { return 200480u; }));

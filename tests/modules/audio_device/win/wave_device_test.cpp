@@ -143,10 +143,10 @@ TEST_F(WaveDevice, VolumeHasTheScaleOfItsBounds) {
 TEST_F(WaveDevice, TakesThePlaceOfCoreAudioWhereThatFails) {
   AudioLayer layer = kPlatformDefaultAudio;
   AudioLayer active = kDummyAudio;
-  CreatePlatformAudioDevice(1, layer)->ActiveAudioLayer(&active);
+  CreatePlatformAudioDevice(Tracer{kModuleAudioDevice}, layer)->ActiveAudioLayer(&active);
   EXPECT_EQ(kWindowsCoreAudio, active);
   SimSystem_SetVersion(5, 1, 3);
-  CreatePlatformAudioDevice(1, layer)->ActiveAudioLayer(&active);
+  CreatePlatformAudioDevice(Tracer{kModuleAudioDevice}, layer)->ActiveAudioLayer(&active);
   EXPECT_EQ(kWindowsWaveAudio, active);
   EXPECT_EQ(kWindowsWaveAudio, layer);
 }
