@@ -1,6 +1,8 @@
 // Defaults of the parameter record, and the small helpers of the whole encoder.
 #include "h264_encoder/common/param.h"
 
+#include <sys/mman.h>
+
 #include <cstring>
 #include <initializer_list>
 #include <numeric>
@@ -88,7 +90,16 @@ void h264_param_default(h264_param_t* param) {
   param->b_tff = 1;
 }
 
-void* h264_malloc(size_t size) { return AlignedMalloc(size, 64); }
+void* h264_malloc(size_t size) {
+  constexpr size_t kHugePage = 2 << 20;
+  if (size < kHugePage) return AlignedMalloc(size, 64);
+  // In small pages, the first use of a fresh frame takes longer than the coding of a picture.
+  auto* const memory = static_cast<uint8_t*>(AlignedMalloc(size, kHugePage));
+  if (!memory) return nullptr;
+  madvise(memory, size, MADV_HUGEPAGE);
+  *memory = 0;  // Gets the first one now; output rarely needs more.
+  return memory;
+}
 
 void h264_reduce_fraction(uint32_t* n, uint32_t* d) {
   uint64_t n64 = *n;

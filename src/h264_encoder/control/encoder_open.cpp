@@ -1,11 +1,14 @@
 // Opening, changing and closing an encoder.
+#include "h264_encoder/analysis/costs.h"
 #include "h264_encoder/analysis/lookahead.h"
+#include "h264_encoder/control/denoise.h"
 #include "h264_encoder/control/encoder.h"
 #include "h264_encoder/control/ratecontrol.h"
 #include "h264_encoder/kernels/cpu_flags.h"
 #include "h264_encoder/macroblock/frames.h"
 #include "h264_encoder/macroblock/macroblock_cache.h"
 #include "h264_encoder/macroblock/quant_tables.h"
+#include "h264_encoder/stream/cabac_writer.h"
 #include "h264_encoder/stream/nal.h"
 #include "h264_encoder/stream/parameter_sets.h"
 #include "system_wrappers/aligned_malloc.h"
@@ -31,6 +34,19 @@ void InitFrames(h264_t* h) {
   h->frames.b_have_lowres = 1;
 }
 
+// All that coding will ever need: the first use of fresh memory can take longer than a picture.
+int FillPools(h264_t* h) {
+  const int counts[2] = {2, h->sps.i_num_ref_frames + 1};
+  for (int b_fdec = 0; b_fdec < 2; ++b_fdec) {
+    for (int i = 0; i < counts[b_fdec]; ++i) {
+      h264_frame_t* const frame = h264_frame_new(h, b_fdec);
+      if (!frame) return -1;
+      h->frames.unused[b_fdec][i] = frame;
+    }
+  }
+  return 0;
+}
+
 int InitAll(h264_t* h) {
   h264_param_t& param = h->param;
   if (h264_validate_parameters(h, 1) < 0) return -1;
@@ -46,11 +62,15 @@ int InitAll(h264_t* h) {
   h264_sps_init(&h->sps, param.i_sps_id, &param);
   h264_pps_init(&h->pps, param.i_sps_id, &param, &h->sps);
   h264_chroma_qp_init(h);
+  // Tables that the first encoder of a process computes; not during its first picture.
+  h264_mv_cost(0);
+  h264_denoise_default();
+  h264_cabac_context_init(&h->cabac, SLICE_TYPE_I, 0, 0);
   InitGeometry(h);
   h264_encoder_init_kernels(h);
   InitFrames(h);
   if (h264_cqm_init(h) < 0 || h264_output_init(h) < 0) return -1;
-  if (h264_macroblock_cache_allocate(h) < 0) return -1;
+  if (h264_macroblock_cache_allocate(h) < 0 || FillPools(h) < 0) return -1;
   h->fdec = h264_frame_pop_unused(h, 1);
   if (!h->fdec) return -1;
   return h264_lookahead_init(h) < 0 ? -1 : h264_ratecontrol_new(h);
