@@ -1,7 +1,6 @@
 #include "tools/h264_judge/trial.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -11,6 +10,7 @@
 
 #include "h264_encoder/control/encoder.h"
 #include "system_wrappers/tick_time.h"
+#include "tools/cpu_time.h"
 #include "tools/h264_judge/decoder.h"
 
 namespace OrvanRTC {
@@ -120,7 +120,6 @@ DrawnPicture Reconstruction(const h264enc_t& enc) {
 }
 
 H264Verdict Judge(const H264Trial& trial) {
-  using Clock = std::chrono::steady_clock;
   h264enc_t* enc = OpenForTrial(trial);
   const DrawnClip clip(trial.clip, trial.width, trial.height);
   H264Decoder decoder;
@@ -140,9 +139,9 @@ H264Verdict Judge(const H264Trial& trial) {
       far_end.Report(enc, h264enc_query(enc, kH264QueryFrame) + 1);
     }
     const uint8_t* data = nullptr;
-    const auto start = Clock::now();
+    const double start = CpuMicroseconds();
     const int size = h264enc_encode(enc, ImageOf(source), &data);
-    times.push_back(std::chrono::duration<double>(Clock::now() - start).count());
+    times.push_back((CpuMicroseconds() - start) / 1e6);
     if (size <= 0) {
       ++verdict.left_out;
       continue;

@@ -1,0 +1,111 @@
+// What the searches find, on pictures where the right answer is known.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <map>
+
+#include "h264_encoder/analysis/costs.h"
+#include "h264_encoder/analysis/lowres.h"
+#include "tools/h264_judge/trial.h"
+
+namespace OrvanRTC {
+namespace {
+
+TEST(H264Costs, GrowWithLambdaAndTheVector) {
+  EXPECT_EQ(h264_mv_cost(H264_LOOKAHEAD_QP)[2013], 24);
+  EXPECT_EQ(h264_mv_cost(51)[0], 65);
+  EXPECT_EQ(h264_mv_cost(51)[1], 338);
+  for (const int difference : {1, 7, 16384}) {
+    EXPECT_EQ(h264_mv_cost(30)[difference], h264_mv_cost(30)[-difference]);
+  }
+  const std::map<int, int> lambdas = {{0, 1},  {15, 1},  {16, 2},   {24, 4},
+                                      {30, 8}, {51, 91}, {60, 256}, {69, 724}};
+  for (const auto& [qp, lambda] : lambdas) EXPECT_EQ(h264_lambda(qp), lambda) << qp;
+}
+
+// A scene that moves by whole or broken samples, at every level.
+TEST(H264MotionSearch, FindsHowTheSceneMoved) {
+  constexpr int kWidth = 192;
+  constexpr int kHeight = 128;
+  constexpr int kFiner = 4;  // The scene is drawn this much larger, and shrunk.
+  DrawnPicture scene = DrawnClip("still", kFiner * (kWidth + 64), kFiner * (kHeight + 64)).Draw(0);
+  const auto view = [&](int x, int y) {  // quarter samples
+    DrawnPicture picture = DrawnClip("black", kWidth, kHeight).Draw(0);
+    for (int row = 0; row < kHeight; ++row) {
+      for (int column = 0; column < kWidth; ++column) {
+        int sum = 0;
+        for (int i = 0; i < kFiner * kFiner; ++i) {
+          const int from_x = kFiner * (column + 16) + x + i % kFiner;
+          const int from_y = kFiner * (row + 16) + y + i / kFiner;
+          sum += scene.plane[0][static_cast<size_t>(from_y) * scene.width + from_x];
+        }
+        picture.plane[0][row * kWidth + column] = static_cast<uint8_t>(sum / (kFiner * kFiner));
+      }
+    }
+    return picture;
+  };
+  const int moves[][2] = {{0, 0}, {12, -8}, {-28, 20}, {2, 6}, {-5, 3}};
+  for (const auto& move : moves) {
+    for (const int level : {1, 2, 3}) {
+      H264Trial trial;
+      trial.usage = kH264UsageExtraStream;
+      trial.width = kWidth;
+      trial.height = kHeight;
+      trial.speed_level = level;
+      trial.qp = 20;
+      trial.film = {view(0, 0), view(move[0], move[1])};
+      int right = 0;
+      int inner = 0;
+      trial.on_picture = [&](const h264enc_t& enc, std::span<const uint8_t>) {
+        const h264_t& h = *enc.enc;
+        right = inner = 0;
+        for (int y = 1; y < h.mb.i_mb_height - 1; ++y) {
+          for (int x = 1; x < h.mb.i_mb_width - 1; ++x, ++inner) {
+            const int16_t* mv = h.fdec->mv[0][4 * (y * h.mb.i_b4_stride + x)];
+            right += std::abs(mv[0] - move[0]) + std::abs(mv[1] - move[1]) <= 1;
+          }
+        }
+      };
+      Judge(trial);
+      EXPECT_GT(right, 0.9 * inner) << move[0] << "," << move[1] << " level " << level;
+    }
+  }
+}
+
+// A decision that never wins costs a wrong sum, or is never asked.
+TEST(H264Analysis, EveryKindOfMacroblockHasItsPlace) {
+  H264Trial trial;
+  trial.pictures = 12;
+  trial.qp = 24;
+  const H264Verdict verdict = Judge(trial);
+  const h264_stat_t& stat = verdict.stat;
+  for (const int type : {I_4x4, I_8x8, I_16x16}) {
+    EXPECT_GT(stat.i_mb_count[SLICE_TYPE_I][type], 10) << type;
+  }
+  for (const int type : {P_L0, P_8x8, P_SKIP}) {
+    EXPECT_GT(stat.i_mb_count[SLICE_TYPE_P][type], 50) << type;
+  }
+  for (const int partition : {D_16x16, D_16x8, D_8x16}) {
+    EXPECT_GT(stat.i_mb_partition[SLICE_TYPE_P][partition], 100) << partition;
+  }
+  EXPECT_GT(stat.i_mb_count_8x8dct[SLICE_TYPE_P], 50);
+}
+
+TEST(H264HalfResolution, AStillPictureCostsNextToNothing) {
+  H264Trial trial;
+  trial.clip = "still";
+  trial.usage = kH264UsageExtraStream;
+  trial.pictures = 2;
+  trial.on_picture = [](const h264enc_t& enc, std::span<const uint8_t>) {
+    const h264_t& h = *enc.enc;
+    const int scored = (h.mb.i_mb_width - 2) * (h.mb.i_mb_height - 2);
+    EXPECT_GT(h.fenc->i_cost_est[H264_COST_INTRA][0], 100 * scored);
+    if (h.fenc->i_frame == 1) {
+      EXPECT_EQ(h.fenc->i_cost_est[H264_COST_INTER][0], 4 * scored);
+    }
+  };
+  EXPECT_EQ(Judge(trial).coded, 2);
+}
+
+}  // namespace
+}  // namespace OrvanRTC
