@@ -1,4 +1,4 @@
-#include "modules/audio_processing/ed/exception_detection_core.h"
+#include "modules/audio_processing/exception_detection/exception_detection_core.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,7 +1,7 @@
 // Finds the tone of a feedback loop in the microphone's sound, and lowers the sound until the loop
 // breaks. Howling is one narrow peak without harmonics that stays where it is; speech is not.
-#ifndef MODULES_AUDIO_PROCESSING_ED_HOWLING_CONTROL_H_
-#define MODULES_AUDIO_PROCESSING_ED_HOWLING_CONTROL_H_
+#ifndef MODULES_AUDIO_PROCESSING_EXCEPTION_DETECTION_HOWLING_CONTROL_H_
+#define MODULES_AUDIO_PROCESSING_EXCEPTION_DETECTION_HOWLING_CONTROL_H_
 
 #include <bitset>
 #include <cstdint>
@@ -63,4 +63,4 @@ class HowlingControl {
 
 }  // namespace OrvanRTC
 
-#endif  // MODULES_AUDIO_PROCESSING_ED_HOWLING_CONTROL_H_
+#endif  // MODULES_AUDIO_PROCESSING_EXCEPTION_DETECTION_HOWLING_CONTROL_H_

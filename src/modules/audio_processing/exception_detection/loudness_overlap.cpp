@@ -1,4 +1,4 @@
-#include "modules/audio_processing/ed/loudness_overlap.h"
+#include "modules/audio_processing/exception_detection/loudness_overlap.h"
 
 namespace OrvanRTC {
 namespace {

@@ -1,4 +1,4 @@
-#include "modules/audio_processing/ed/exception_detection.h"
+#include "modules/audio_processing/exception_detection/exception_detection.h"
 
 #include <algorithm>
 #include <new>

@@ -3,7 +3,7 @@
 #include <atomic>
 
 #include "modules/audio_processing/audio_buffer.h"
-#include "modules/audio_processing/ed/exception_detection.h"
+#include "modules/audio_processing/exception_detection/exception_detection.h"
 #include "modules/audio_processing/per_channel_pair.h"
 #include "system_wrappers/check.h"
 

@@ -1,4 +1,4 @@
-#include "modules/audio_processing/ed/howling_control.h"
+#include "modules/audio_processing/exception_detection/howling_control.h"
 
 #include <algorithm>
 #include <cmath>

@@ -2,12 +2,12 @@
 // capture through as it is, or lowers it while there is howling.
 //
 // All functions answer 0, or -1 with the reason in ExceptionDetection_get_error_code.
-#ifndef MODULES_AUDIO_PROCESSING_ED_EXCEPTION_DETECTION_H_
-#define MODULES_AUDIO_PROCESSING_ED_EXCEPTION_DETECTION_H_
+#ifndef MODULES_AUDIO_PROCESSING_EXCEPTION_DETECTION_EXCEPTION_DETECTION_H_
+#define MODULES_AUDIO_PROCESSING_EXCEPTION_DETECTION_EXCEPTION_DETECTION_H_
 
 #include <cstdint>
 
-#include "modules/audio_processing/ed/exception_detection_core.h"
+#include "modules/audio_processing/exception_detection/exception_detection_core.h"
 
 namespace OrvanRTC {
 
@@ -40,4 +40,4 @@ ExceptionDetectionCore* ExceptionDetection_core(ExceptionDetector* handle);
 
 }  // namespace OrvanRTC
 
-#endif  // MODULES_AUDIO_PROCESSING_ED_EXCEPTION_DETECTION_H_
+#endif  // MODULES_AUDIO_PROCESSING_EXCEPTION_DETECTION_EXCEPTION_DETECTION_H_

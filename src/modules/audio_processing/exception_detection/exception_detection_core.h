@@ -1,14 +1,14 @@
 // Cuts both ends into blocks of 64 samples, transforms them and hands them to what looks at them.
 // It works on one band of 8000 or 16000 Hz.
-#ifndef MODULES_AUDIO_PROCESSING_ED_EXCEPTION_DETECTION_CORE_H_
-#define MODULES_AUDIO_PROCESSING_ED_EXCEPTION_DETECTION_CORE_H_
+#ifndef MODULES_AUDIO_PROCESSING_EXCEPTION_DETECTION_EXCEPTION_DETECTION_CORE_H_
+#define MODULES_AUDIO_PROCESSING_EXCEPTION_DETECTION_EXCEPTION_DETECTION_CORE_H_
 
 #include <cstdint>
 #include <memory>
 
 #include "common_audio/ring_buffer.h"
-#include "modules/audio_processing/ed/howling_control.h"
-#include "modules/audio_processing/ed/loudness_overlap.h"
+#include "modules/audio_processing/exception_detection/howling_control.h"
+#include "modules/audio_processing/exception_detection/loudness_overlap.h"
 
 namespace OrvanRTC {
 
@@ -62,4 +62,4 @@ class ExceptionDetectionCore {
 
 }  // namespace OrvanRTC
 
-#endif  // MODULES_AUDIO_PROCESSING_ED_EXCEPTION_DETECTION_CORE_H_
+#endif  // MODULES_AUDIO_PROCESSING_EXCEPTION_DETECTION_EXCEPTION_DETECTION_CORE_H_
