@@ -6,7 +6,7 @@
 #include <mutex>
 #include <utility>
 
-#include "system_wrappers/trace.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
@@ -20,6 +20,7 @@ struct HotSettings {
   std::atomic<int32_t> cpu_power{0};
   std::atomic<bool> zuapp{false};
   std::atomic<int32_t> application_mode{0};
+  std::atomic<bool> custom_rotation{false};
 };
 constinit HotSettings hot;
 
@@ -45,6 +46,14 @@ void ChangeProfile(Change change) {
   hot.cpu_power = section.GetInt("cpuPower", 0);
   hot.zuapp = section.GetBool("zuapp", false);
   hot.application_mode = section.GetInt("applicationMode", 0);
+  hot.custom_rotation = section.GetBool("customRotation", false);
+}
+
+template <typename Value>
+void SetMember(const char* key, Value value) {
+  JsonNode fragment;
+  fragment.GetObject(kSection, true).Set(key, value);
+  MergeChatEngineProfile(std::move(fragment));
 }
 
 struct DeviceProfile {
@@ -75,11 +84,9 @@ int32_t MergeChatEngineProfile(JsonNode fragment) {
   return 0;
 }
 
-void MergeProfileString(const char* key, const char* value) {
-  JsonNode fragment;
-  fragment.GetObject(kSection, true).SetString(key, value);
-  MergeChatEngineProfile(std::move(fragment));
-}
+void SetProfile(const char* key, bool value) { SetMember(key, value); }
+void SetProfile(const char* key, int32_t value) { SetMember(key, value); }
+void SetProfile(const char* key, const char* value) { SetMember(key, value); }
 
 bool ProfileBool(const char* key, bool default_value) {
   Profile& profile = GetProfile();
@@ -106,6 +113,7 @@ int32_t ProfileAudioSampleRate() { return hot.sample_rate; }
 int32_t ProfileCpuPower() { return hot.cpu_power; }
 bool ProfileIsZuapp() { return hot.zuapp; }
 int32_t ProfileApplicationMode() { return hot.application_mode; }
+bool ProfileCustomRotation() { return hot.custom_rotation; }
 
 const char* FindDeviceProfile(const char* device) {
   if (!device || !*device) return nullptr;
@@ -118,12 +126,12 @@ const char* FindDeviceProfile(const char* device) {
       best_length = length;
     }
   }
-  constexpr int kTraceModule = 257;
+  constexpr Tracer trace(kModuleChatEngine);
   if (!best) {
-    Trace::Add(kTraceInfo, kTraceModule, -1, "found 'NULL' device: '%s'", device);
+    trace.Info("found 'NULL' device: '%s'", device);
     return nullptr;
   }
-  Trace::Add(kTraceInfo, kTraceModule, -1, "found '%s' for device '%s'", best->key, device);
+  trace.Info("found '%s' for device '%s'", best->key, device);
   return best->fragment;
 }
 

@@ -15,8 +15,10 @@ int32_t SetChatEngineProfile(const char* text);
 // A text that does not parse changes nothing. Always 0.
 int32_t MergeChatEngineProfile(const char* text);
 int32_t MergeChatEngineProfile(JsonNode fragment);
-// Merges one member of "audioEngine", replacing an existing one.
-void MergeProfileString(const char* key, const char* value);
+// Replaces one member of "audioEngine".
+void SetProfile(const char* key, bool value);
+void SetProfile(const char* key, int32_t value);
+void SetProfile(const char* key, const char* value);
 
 // A member of "audioEngine", or the default when it is absent or of another type.
 bool ProfileBool(const char* key, bool default_value);
@@ -24,12 +26,13 @@ int32_t ProfileInt(const char* key, int32_t default_value);
 std::string ProfileString(const char* key, const char* default_value);
 int32_t GetProfileMagicId();  // device-model number, 0 when unknown
 
-// Settings that the 10 ms paths ask for: one load, no lock.
+// Settings that are asked for with every block or packet: one load, no lock.
 bool ProfileUsesExternalAudioDevice();
 int32_t ProfileAudioSampleRate();
 int32_t ProfileCpuPower();
 bool ProfileIsZuapp();
 int32_t ProfileApplicationMode();
+bool ProfileCustomRotation();
 
 // The profile fragment for a device text (manufacturer/product), or null. Never freed.
 const char* FindDeviceProfile(const char* device);

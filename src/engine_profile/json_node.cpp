@@ -186,11 +186,15 @@ const char* JsonNode::GetStringAt(int index, const char* default_value) const {
   return cJSON_IsString(element) ? element->valuestring : default_value;
 }
 
-void JsonNode::SetInt(const char* name, int32_t value) {
+void JsonNode::Set(const char* name, bool value) {
+  if (item_ && name) cJSON_AddBoolToObject(item_, name, value);
+}
+
+void JsonNode::Set(const char* name, int32_t value) {
   if (item_ && name) cJSON_AddNumberToObject(item_, name, value);
 }
 
-void JsonNode::SetString(const char* name, const char* text) {
+void JsonNode::Set(const char* name, const char* text) {
   if (item_ && name && text) cJSON_AddStringToObject(item_, name, text);
 }
 

@@ -54,8 +54,9 @@ class JsonNode {
   const char* GetStringAt(int index, const char* default_value) const;
 
   // Appended behind an existing member of that name, which lookups go on finding.
-  void SetInt(const char* name, int32_t value);
-  void SetString(const char* name, const char* text);
+  void Set(const char* name, bool value);
+  void Set(const char* name, int32_t value);
+  void Set(const char* name, const char* text);
   void AddItem(const char* name, cJSON* item);  // takes the item over
 
  private:

@@ -71,8 +71,8 @@ TEST(EngineProfile, KeepsTheFastSettingsUpToDate) {
   EXPECT_TRUE(ProfileIsZuapp());
   MergeChatEngineProfile(R"({"audioEngine":{"audioSampleRate":32000}})");
   EXPECT_EQ(ProfileAudioSampleRate(), 32000);
-  MergeProfileString("codec", "a\"b");
-  MergeProfileString("codec", "SILK");
+  SetProfile("codec", "a\"b");
+  SetProfile("codec", "SILK");
   EXPECT_EQ(ProfileString("codec", ""), "SILK");
   SetChatEngineProfile("not JSON");
   EXPECT_EQ(ProfileAudioSampleRate(), 0);
@@ -93,7 +93,7 @@ TEST(EngineProfile, BearsReadersWhileItChanges) {
   for (int i = 0; i < 3000; ++i) {
     SetChatEngineProfile(nullptr);
     MergeChatEngineProfile(R"({"audioEngine":{"codec":"DRIM"}})");
-    MergeProfileString("codec", "SILKWB");
+    SetProfile("codec", "SILKWB");
   }
   stop = true;
   for (std::thread& reader : readers) reader.join();

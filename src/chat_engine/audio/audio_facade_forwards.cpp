@@ -9,12 +9,6 @@ namespace {
 constexpr Tracer kTrace(kModuleChatEngine);
 constexpr int32_t kBothChannels = 2;
 
-void MergeDeviceIndex(const char* key, int32_t index) {
-  JsonNode fragment;
-  fragment.GetObject("audioEngine", true).SetInt(key, index);
-  MergeChatEngineProfile(std::move(fragment));
-}
-
 }  // namespace
 
 int32_t AudioFacadeImpl::setBweStatus(bool enable) {
@@ -225,7 +219,7 @@ int32_t AudioFacadeImpl::getPlayoutDeviceStatus(bool* available) {
 
 int32_t AudioFacadeImpl::setRecordingDevice(const char* id) {
   if (!hardware_ || !id) return -1;
-  MergeProfileString("recordingDevice", id);
+  SetProfile("recordingDevice", id);
   base_->SetTestRecordingDevice(id);
   const bool stereo = stereo_recording_ && ProfileBool("bssOn", false);
   return hardware_->SetRecordingDevice(id, kBothChannels, stereo);
@@ -233,7 +227,7 @@ int32_t AudioFacadeImpl::setRecordingDevice(const char* id) {
 
 int32_t AudioFacadeImpl::setRecordingDeviceByIndex(int32_t index) {
   if (!hardware_) return -1;
-  MergeDeviceIndex("recordingDevice", index);
+  SetProfile("recordingDevice", index);
   const int32_t result = hardware_->SetRecordingDevice(index, kBothChannels, stereo_recording_);
   char id[kAudioDeviceNameSize] = {};
   if (result == 0 && hardware_->GetCurrentRecordingDevice(id) == 0) {
@@ -244,14 +238,14 @@ int32_t AudioFacadeImpl::setRecordingDeviceByIndex(int32_t index) {
 
 int32_t AudioFacadeImpl::setPlayoutDevice(const char* id) {
   if (!hardware_ || !id) return -1;
-  MergeProfileString("playoutDevice", id);
+  SetProfile("playoutDevice", id);
   base_->SetTestPlayoutDevice(id);
   return hardware_->SetPlayoutDevice(id);
 }
 
 int32_t AudioFacadeImpl::setPlayoutDeviceByIndex(int32_t index) {
   if (!hardware_) return -1;
-  MergeDeviceIndex("playoutDevice", index);
+  SetProfile("playoutDevice", index);
   const int32_t result = hardware_->SetPlayoutDevice(index);
   char id[kAudioDeviceNameSize] = {};
   if (result == 0 && hardware_->GetCurrentPlayoutDevice(id) == 0) base_->SetTestPlayoutDevice(id);
@@ -307,16 +301,14 @@ int32_t AudioFacadeImpl::setScaledMicVolume(int32_t volume) {
 }
 
 int32_t AudioFacadeImpl::setExternalDevice(bool enable) {
-  MergeChatEngineProfile(enable ? "{\"audioEngine\":{\"audioSampleRate\": 32000}}"
-                                : "{\"audioEngine\":{\"audioSampleRate\": 0}}");
-  MergeChatEngineProfile(enable ? "{\"audioEngine\":{\"useAudioExternalDevice\": true}}"
-                                : "{\"audioEngine\":{\"useAudioExternalDevice\": false}}");
+  SetProfile("audioSampleRate", enable ? 32000 : 0);
+  SetProfile("useAudioExternalDevice", enable);
   return hardware_ ? hardware_->UseExternalDevice(enable) : -1;
 }
 
 int32_t AudioFacadeImpl::doSetMode() {
   if (!engine_) return -1;
-  MergeChatEngineProfile("{\"audioEngine\":{\"postponeAudioModeSetup\": false }}");
+  SetProfile("postponeAudioModeSetup", false);
   hardware_->SetAudioMode(ProfileInt("audioMode", 3));
   return 0;
 }

@@ -42,27 +42,21 @@ const char* RouteName(int32_t route) {
   }
 }
 
-void MergeSetting(const char* key, const char* value) {
-  char fragment[100];
-  snprintf(fragment, sizeof(fragment), "{\"audioEngine\":{\"%s\": %s}}", key, value);
-  MergeChatEngineProfile(fragment);
-}
-
 // Device models of phones, on which games play music through the media stream.
 constexpr int32_t kMusicStreamModels[] = {1,   9,   11,  20,  21,  23,  46,  51,  57,  60,  62,
                                           65,  70,  92,  93,  94,  98,  131, 134, 135, 136, 139,
                                           151, 152, 179, 180, 201, 202, 203, 300, 308};
 
 void SelectGameMode(int32_t magic_id) {
-  MergeSetting("AESforSpeaker", "false");
-  MergeSetting("recordingDevice", "7");
-  MergeSetting("audioMode", "3");
-  MergeSetting("audioSampleRate", "16000");
-  MergeSetting("howlingControlOn", "false");
-  if ((magic_id >= 92 && magic_id <= 94) || magic_id == 98) MergeSetting("recordingDevice", "1");
+  SetProfile("AESforSpeaker", false);
+  SetProfile("recordingDevice", 7);
+  SetProfile("audioMode", 3);
+  SetProfile("audioSampleRate", 16000);
+  SetProfile("howlingControlOn", false);
+  if ((magic_id >= 92 && magic_id <= 94) || magic_id == 98) SetProfile("recordingDevice", 1);
   const bool music =
       std::binary_search(std::begin(kMusicStreamModels), std::end(kMusicStreamModels), magic_id);
-  MergeSetting("streamMusic", music ? "true" : "false");
+  SetProfile("streamMusic", music);
   kTrace.Info("profile to use %s in game mode", music ? "stream_music" : "stream_voice_call");
 }
 
@@ -85,21 +79,21 @@ int32_t AudioFacadeImpl::selectApplicationMode() {
   const bool extended = ProfileBool("extendedMode", false);
   switch (ProfileInt("applicationMode", 0)) {
     case 0:
-      MergeSetting("appMode", extended ? "1" : "0");
+      SetProfile("appMode", extended ? 1 : 0);
       break;
     case 1:
-      MergeSetting("appMode", ProfileBool("receiveMode", false) ? "6" : (extended ? "5" : "4"));
-      MergeSetting("AESforSpeaker", "false");
-      MergeSetting("howlingControlOn", "false");
-      MergeSetting("streamMusic", "true");
+      SetProfile("appMode", ProfileBool("receiveMode", false) ? 6 : (extended ? 5 : 4));
+      SetProfile("AESforSpeaker", false);
+      SetProfile("howlingControlOn", false);
+      SetProfile("streamMusic", true);
       break;
     case 2:
-      MergeSetting("appMode", extended ? "3" : "2");
+      SetProfile("appMode", extended ? 3 : 2);
       SelectGameMode(GetProfileMagicId());
       break;
     case 3:
-      MergeSetting("AESforSpeaker", "false");
-      MergeSetting("howlingControlOn", "false");
+      SetProfile("AESforSpeaker", false);
+      SetProfile("howlingControlOn", false);
       break;
     default:
       break;
@@ -109,12 +103,12 @@ int32_t AudioFacadeImpl::selectApplicationMode() {
 }
 
 int32_t AudioFacadeImpl::setApplicationSpecificMode(int32_t type) {
-  if (type == 1) MergeSetting("soloMode", "true");
+  if (type == 1) SetProfile("soloMode", true);
   if (type == 2) {
     receive_only_ = true;
     if (base_) base_->StopSend();
-    MergeSetting("receiveMode", "true");
-    MergeSetting("soloMode", "false");
+    SetProfile("receiveMode", true);
+    SetProfile("soloMode", false);
   }
   kTrace.Info("Set Application Specific Mode to No. %d, rcv mode %d, solo mode %d", type,
               ProfileBool("receiveMode", false), ProfileBool("soloMode", false));
@@ -249,7 +243,7 @@ int32_t AudioFacadeImpl::setEcMode(int32_t mode) {
 
 int32_t AudioFacadeImpl::setAGC(bool enable) {
   agc_on_ = enable;
-  MergeSetting("agcOn", enable ? "true" : "false");
+  SetProfile("agcOn", enable);
   kTrace.DebugInfo("setAGC, AGC %s, Gain = %d dB", enable ? "On" : "Off", agc_gain_db_.load());
   if (!in_call_) return -1;
   processing_->SetAgcStatus(enable, 1);
@@ -258,7 +252,7 @@ int32_t AudioFacadeImpl::setAGC(bool enable) {
 
 int32_t AudioFacadeImpl::setNS(bool enable) {
   ns_on_ = enable;
-  MergeSetting("nsOn", enable ? "true" : "false");
+  SetProfile("nsOn", enable);
   if (!in_call_) return -1;
   processing_->SetNsStatus(enable, 0, 0);
   return 0;

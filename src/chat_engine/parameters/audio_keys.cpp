@@ -31,7 +31,7 @@ int32_t StoreText(std::string& text, const char* value) {
 }
 
 int32_t SelectAlternativeMode(Audio audio, bool) {
-  MergeChatEngineProfile("{\"audioEngine\":{\"extendedMode\": true }}");
+  SetProfile("extendedMode", true);
   if (audio) {
     audio->selectApplicationMode();
     audio->setCodecByName("DRIM");
@@ -82,7 +82,8 @@ constexpr AudioKey<bool> kBoolKeys[] = {
      [](Audio audio, bool value) { return audio->setMuteOutput(value); }},
     {"che.audio.postpone.setmode", Accepts::kAny,
      [](Audio, bool) {
-       return MergeChatEngineProfile("{\"audioEngine\":{\"postponeAudioModeSetup\": true }}");
+       SetProfile("postponeAudioModeSetup", true);
+       return 0;
      },
      Needs::kNothing},
     {"che.audio.do.setmode", Accepts::kAny, [](Audio audio, bool) { return audio->doSetMode(); }},
