@@ -168,6 +168,7 @@ void h264_mc_init(h264_mc_functions_t* table, CpuFeatures features) {
   if (features & kCpuSse2) {
     h264_mc_init_sse2(table);
     h264_planes_init_sse2(table);
+    h264_copies_init_sse2(table);
   }
   if (features & kCpuSsse3) {
     h264_mc_init_ssse3(table);

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "h264_encoder/kernels/predict_plain.h"
+#include "h264_encoder/kernels/variants.h"
 
 namespace OrvanRTC {
 namespace {
@@ -62,29 +63,14 @@ void DcAbove(uint8_t* fdec) {
   Fill<size, size>(fdec, (SumAbove(fdec, 0, size) + size / 2) / size);
 }
 
-// Weighted gradient along one side; the last term reaches the corner.
-int Gradient(const uint8_t* middle, int step, int terms) {
-  int sum = 0;
-  for (int i = 1; i <= terms; ++i) sum += i * (middle[i * step] - middle[-i * step]);
-  return sum;
-}
-
-// Slope in 1/32 for each sample along a side of 16 or 8 samples.
-template <int size>
-int Slope(const uint8_t* middle, int step) {
-  const int gradient = Gradient(middle, step, size / 2);
-  return size == 16 ? (5 * gradient + 32) >> 6 : (17 * gradient + 16) >> 5;
-}
-
 template <int width, int height>
 void Plane(uint8_t* fdec) {
-  const int dx = Slope<width>(fdec - FDEC_STRIDE + width / 2 - 1, 1);
-  const int dy = Slope<height>(fdec - 1 + (height / 2 - 1) * FDEC_STRIDE, FDEC_STRIDE);
-  int row = 16 * (Left(fdec, height - 1) + Above(fdec, width - 1) + 1) - (width / 2 - 1) * dx -
-            (height / 2 - 1) * dy;
-  for (int y = 0; y < height; ++y, row += dy) {
+  const PredictedPlane plane = FindPlane<width, height>(fdec);
+  for (int y = 0; y < height; ++y) {
+    const int row = plane.corner + y * plane.dy;
     for (int x = 0; x < width; ++x) {
-      fdec[y * FDEC_STRIDE + x] = static_cast<uint8_t>(std::clamp((row + x * dx) >> 5, 0, 255));
+      const int value = (row + x * plane.dx) >> 5;
+      fdec[y * FDEC_STRIDE + x] = static_cast<uint8_t>(std::clamp(value, 0, 255));
     }
   }
 }
@@ -144,7 +130,7 @@ void h264_predict_8x16c_dc(uint8_t* fdec) { ChromaDc<16>(fdec); }
 void h264_predict_8x16c_h(uint8_t* fdec) { Horizontal<8, 16>(fdec); }
 void h264_predict_8x16c_v(uint8_t* fdec) { Vertical<8, 16>(fdec); }
 
-void h264_predict_16x16_init(h264_predict_t table[7], CpuFeatures) {
+void h264_predict_16x16_init(h264_predict_t table[7], CpuFeatures features) {
   table[I_PRED_16x16_V] = h264_predict_16x16_v;
   table[I_PRED_16x16_H] = h264_predict_16x16_h;
   table[I_PRED_16x16_DC] = h264_predict_16x16_dc;
@@ -152,9 +138,13 @@ void h264_predict_16x16_init(h264_predict_t table[7], CpuFeatures) {
   table[I_PRED_16x16_DC_LEFT] = DcLeft<16>;
   table[I_PRED_16x16_DC_TOP] = DcAbove<16>;
   table[I_PRED_16x16_DC_128] = Constant<16, 16>;
+  if (features & kCpuSse2) table[I_PRED_16x16_P] = h264_predict_16x16_p_sse2;
 }
 
-void h264_predict_8x8c_init(h264_predict_t table[7], CpuFeatures) { InitChroma<8>(table); }
+void h264_predict_8x8c_init(h264_predict_t table[7], CpuFeatures features) {
+  InitChroma<8>(table);
+  if (features & kCpuSse2) table[I_PRED_CHROMA_P] = h264_predict_8x8c_p_sse2;
+}
 
 void h264_predict_8x16c_init(h264_predict_t table[7], CpuFeatures) { InitChroma<16>(table); }
 

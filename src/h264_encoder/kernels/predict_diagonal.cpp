@@ -13,98 +13,104 @@ namespace {
 constexpr int kCorner = 15;
 constexpr int kAbove = 16;
 
-int Mean(int a, int b) { return (a + b + 1) >> 1; }
 int Smooth(int a, int b, int c) { return (a + 2 * b + c + 2) >> 2; }
 
 // The neighbours of an n x n block on one line: the left column upwards, the corner, then the row
-// above. p points at the corner, so p[-1 - y] is left of row y and p[1 + x] above column x.
+// above. Place 0 is the corner, so -1 - y is left of row y and 1 + x above column x. A direction's
+// rows are pieces of the line's means, each a bit further along.
 template <int n>
-struct Diagonal {
-  static void Set(uint8_t* fdec, int x, int y, int value) {
-    fdec[y * FDEC_STRIDE + x] = static_cast<uint8_t>(value);
+class Diagonal {
+ public:
+  explicit Diagonal(const uint8_t* corner) {
+    for (int i = -n; i < 2 * n; ++i) {
+      means_[n + i] = static_cast<uint8_t>((corner[i] + corner[i + 1] + 1) >> 1);
+    }
+    for (int i = 1 - n; i < 2 * n; ++i) {
+      smooth_[n + i] = static_cast<uint8_t>(Smooth(corner[i - 1], corner[i], corner[i + 1]));
+    }
+    smooth_[0] = static_cast<uint8_t>(Smooth(corner[1 - n], corner[-n], corner[-n]));
+    smooth_[3 * n] = static_cast<uint8_t>(Smooth(corner[2 * n - 1], corner[2 * n], corner[2 * n]));
+    last_left_ = corner[-n];
   }
 
-  static int SmoothAt(const uint8_t* p, int i) { return Smooth(p[i - 1], p[i], p[i + 1]); }
+  void DownLeft(uint8_t* fdec) const {
+    for (int y = 0; y < n; ++y) SetRow(fdec, y, SmoothFrom(2 + y));
+  }
 
-  static void DownLeft(uint8_t* fdec, const uint8_t* p) {
-    for (int y = 0; y < n; ++y) {
-      for (int x = 0; x < n; ++x) {
-        const int i = x + y + 2;
-        Set(fdec, x, y, i < 2 * n ? SmoothAt(p, i) : Smooth(p[i - 1], p[i], p[i]));
-      }
+  void DownRight(uint8_t* fdec) const {
+    for (int y = 0; y < n; ++y) SetRow(fdec, y, SmoothFrom(-y));
+  }
+
+  void VerticalRight(uint8_t* fdec) const {
+    // Below the corner's diagonal, every second place of the left column enters a row.
+    constexpr int entering = n / 2 - 1;
+    uint8_t even[entering + n];
+    uint8_t odd[entering + n];
+    for (int i = 0; i < entering; ++i) {
+      even[i] = *SmoothFrom(1 - 2 * (entering - i));
+      odd[i] = *SmoothFrom(-2 * (entering - i));
+    }
+    std::memcpy(even + entering, MeansFrom(0), n);
+    std::memcpy(odd + entering, SmoothFrom(0), n);
+    for (int y = 0; y < n; y += 2) {
+      SetRow(fdec, y, even + entering - y / 2);
+      SetRow(fdec, y + 1, odd + entering - y / 2);
     }
   }
 
-  static void DownRight(uint8_t* fdec, const uint8_t* p) {
-    for (int y = 0; y < n; ++y) {
-      for (int x = 0; x < n; ++x) Set(fdec, x, y, SmoothAt(p, x - y));
+  void HorizontalDown(uint8_t* fdec) const {
+    uint8_t sequence[3 * n - 2];
+    for (int i = 0; i < n; ++i) {
+      sequence[2 * i] = *MeansFrom(i - n);
+      sequence[2 * i + 1] = *SmoothFrom(i - n + 1);
+    }
+    std::memcpy(sequence + 2 * n, SmoothFrom(1), n - 2);
+    for (int y = 0; y < n; ++y) SetRow(fdec, y, sequence + 2 * (n - 1 - y));
+  }
+
+  void VerticalLeft(uint8_t* fdec) const {
+    for (int y = 0; y < n; y += 2) {
+      SetRow(fdec, y, MeansFrom(1 + y / 2));
+      SetRow(fdec, y + 1, SmoothFrom(2 + y / 2));
     }
   }
 
-  static void VerticalRight(uint8_t* fdec, const uint8_t* p) {
-    for (int y = 0; y < n; ++y) {
-      for (int x = 0; x < n; ++x) {
-        const int distance = 2 * x - y;
-        const int i = x - (y >> 1);
-        if (distance < -1) {
-          Set(fdec, x, y, SmoothAt(p, distance + 1));
-        } else {
-          Set(fdec, x, y, distance & 1 ? SmoothAt(p, i) : Mean(p[i], p[i + 1]));
-        }
-      }
+  void HorizontalUp(uint8_t* fdec) const {
+    uint8_t sequence[3 * n - 2];
+    for (int i = 0; i < n - 1; ++i) {
+      sequence[2 * i] = *MeansFrom(-2 - i);
+      sequence[2 * i + 1] = *SmoothFrom(-2 - i);
     }
+    std::memset(sequence + 2 * n - 2, last_left_, n);
+    for (int y = 0; y < n; ++y) SetRow(fdec, y, sequence + 2 * y);
   }
 
-  static void HorizontalDown(uint8_t* fdec, const uint8_t* p) {
-    for (int y = 0; y < n; ++y) {
-      for (int x = 0; x < n; ++x) {
-        const int distance = 2 * y - x;
-        const int i = (x >> 1) - y;
-        if (distance < -1) {
-          Set(fdec, x, y, SmoothAt(p, -1 - distance));
-        } else {
-          Set(fdec, x, y, distance & 1 ? SmoothAt(p, i) : Mean(p[i], p[i - 1]));
-        }
-      }
-    }
+ private:
+  static void SetRow(uint8_t* fdec, int y, const uint8_t* samples) {
+    std::memcpy(fdec + y * FDEC_STRIDE, samples, n);
   }
 
-  static void VerticalLeft(uint8_t* fdec, const uint8_t* p) {
-    for (int y = 0; y < n; ++y) {
-      for (int x = 0; x < n; ++x) {
-        const int i = x + (y >> 1) + 1;
-        Set(fdec, x, y, y & 1 ? SmoothAt(p, i + 1) : Mean(p[i], p[i + 1]));
-      }
-    }
-  }
+  // Of each place and the next one.
+  const uint8_t* MeansFrom(int place) const { return means_ + n + place; }
+  // Of each place and both beside it; the ends of the line are continued.
+  const uint8_t* SmoothFrom(int place) const { return smooth_ + n + place; }
 
-  static void HorizontalUp(uint8_t* fdec, const uint8_t* p) {
-    const uint8_t last = p[-n];
-    for (int y = 0; y < n; ++y) {
-      for (int x = 0; x < n; ++x) {
-        const int row = y + (x >> 1);  // the left sample that the direction starts from
-        int value = last;
-        if (row < n - 1) {
-          const int next = p[-1 - std::min(row + 2, n - 1)];
-          value = x & 1 ? Smooth(p[-1 - row], p[-2 - row], next) : Mean(p[-1 - row], p[-2 - row]);
-        }
-        Set(fdec, x, y, value);
-      }
-    }
-  }
+  uint8_t means_[3 * n];
+  uint8_t smooth_[3 * n + 1];
+  uint8_t last_left_;
 };
 
-template <void (*predict)(uint8_t* fdec, const uint8_t* corner)>
+template <void (Diagonal<4>::*predict)(uint8_t* fdec) const>
 void From4x4Neighbours(uint8_t* fdec) {
   uint8_t line[13];
   for (int y = 0; y < 4; ++y) line[3 - y] = fdec[y * FDEC_STRIDE - 1];
   std::memcpy(line + 4, fdec - FDEC_STRIDE - 1, 9);
-  predict(fdec, line + 4);
+  (Diagonal<4>(line + 4).*predict)(fdec);
 }
 
-template <void (*predict)(uint8_t* fdec, const uint8_t* corner)>
+template <void (Diagonal<8>::*predict)(uint8_t* fdec) const>
 void From8x8Edge(uint8_t* fdec, const uint8_t edge[36]) {
-  predict(fdec, edge + kCorner);
+  (Diagonal<8>(edge + kCorner).*predict)(fdec);
 }
 
 void Fill(uint8_t* fdec, int size, int value) {
@@ -187,12 +193,12 @@ void h264_predict_8x8_init(h264_predict_8x8_t table[12], h264_predict_8x8_filter
   table[I_PRED_4x4_V] = h264_predict_8x8_v;
   table[I_PRED_4x4_H] = h264_predict_8x8_h;
   table[I_PRED_4x4_DC] = h264_predict_8x8_dc;
-  table[I_PRED_4x4_DDL] = From8x8Edge<Diagonal<8>::DownLeft>;
-  table[I_PRED_4x4_DDR] = From8x8Edge<Diagonal<8>::DownRight>;
-  table[I_PRED_4x4_VR] = From8x8Edge<Diagonal<8>::VerticalRight>;
-  table[I_PRED_4x4_HD] = From8x8Edge<Diagonal<8>::HorizontalDown>;
-  table[I_PRED_4x4_VL] = From8x8Edge<Diagonal<8>::VerticalLeft>;
-  table[I_PRED_4x4_HU] = From8x8Edge<Diagonal<8>::HorizontalUp>;
+  table[I_PRED_4x4_DDL] = From8x8Edge<&Diagonal<8>::DownLeft>;
+  table[I_PRED_4x4_DDR] = From8x8Edge<&Diagonal<8>::DownRight>;
+  table[I_PRED_4x4_VR] = From8x8Edge<&Diagonal<8>::VerticalRight>;
+  table[I_PRED_4x4_HD] = From8x8Edge<&Diagonal<8>::HorizontalDown>;
+  table[I_PRED_4x4_VL] = From8x8Edge<&Diagonal<8>::VerticalLeft>;
+  table[I_PRED_4x4_HU] = From8x8Edge<&Diagonal<8>::HorizontalUp>;
   table[I_PRED_4x4_DC_LEFT] = Dc8x8Left;
   table[I_PRED_4x4_DC_TOP] = Dc8x8Above;
   table[I_PRED_4x4_DC_128] = Constant8x8;
@@ -203,12 +209,12 @@ void h264_predict_4x4_init(h264_predict_t table[12], CpuFeatures) {
   table[I_PRED_4x4_V] = h264_predict_4x4_v;
   table[I_PRED_4x4_H] = h264_predict_4x4_h;
   table[I_PRED_4x4_DC] = h264_predict_4x4_dc;
-  table[I_PRED_4x4_DDL] = From4x4Neighbours<Diagonal<4>::DownLeft>;
-  table[I_PRED_4x4_DDR] = From4x4Neighbours<Diagonal<4>::DownRight>;
-  table[I_PRED_4x4_VR] = From4x4Neighbours<Diagonal<4>::VerticalRight>;
-  table[I_PRED_4x4_HD] = From4x4Neighbours<Diagonal<4>::HorizontalDown>;
-  table[I_PRED_4x4_VL] = From4x4Neighbours<Diagonal<4>::VerticalLeft>;
-  table[I_PRED_4x4_HU] = From4x4Neighbours<Diagonal<4>::HorizontalUp>;
+  table[I_PRED_4x4_DDL] = From4x4Neighbours<&Diagonal<4>::DownLeft>;
+  table[I_PRED_4x4_DDR] = From4x4Neighbours<&Diagonal<4>::DownRight>;
+  table[I_PRED_4x4_VR] = From4x4Neighbours<&Diagonal<4>::VerticalRight>;
+  table[I_PRED_4x4_HD] = From4x4Neighbours<&Diagonal<4>::HorizontalDown>;
+  table[I_PRED_4x4_VL] = From4x4Neighbours<&Diagonal<4>::VerticalLeft>;
+  table[I_PRED_4x4_HU] = From4x4Neighbours<&Diagonal<4>::HorizontalUp>;
   table[I_PRED_4x4_DC_LEFT] = Dc4x4Left;
   table[I_PRED_4x4_DC_TOP] = Dc4x4Above;
   table[I_PRED_4x4_DC_128] = Constant4x4;

@@ -24,6 +24,7 @@ void h264_pixel_init_avx2(h264_pixel_function_t* table);
 
 void h264_mc_init_sse2(h264_mc_functions_t* table);
 void h264_mc_init_ssse3(h264_mc_functions_t* table);
+void h264_copies_init_sse2(h264_mc_functions_t* table);
 void h264_planes_init_sse2(h264_mc_functions_t* table);
 void h264_planes_init_ssse3(h264_mc_functions_t* table);
 void h264_planes_init_avx2(h264_mc_functions_t* table);
@@ -33,6 +34,9 @@ void h264_quant_init_sse2(h264_quant_function_t* table, bool flat_matrices);
 void h264_quant_init_avx2(h264_quant_function_t* table, bool flat_matrices);
 void h264_zigzag_init_sse2(h264_zigzag_function_t* table);
 void h264_zigzag_init_ssse3(h264_zigzag_function_t* table);
+
+void h264_predict_16x16_p_sse2(uint8_t* fdec);
+void h264_predict_8x8c_p_sse2(uint8_t* fdec);
 
 void h264_deblock_init_sse2(h264_deblock_function_t* table);
 uint8_t* h264_nal_escape_sse2(uint8_t* dst, const uint8_t* src, const uint8_t* end);
