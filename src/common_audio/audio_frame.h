@@ -41,7 +41,7 @@ class AudioFrame {
   int32_t speech_type_ = kUndefinedSpeech;
   int32_t vad_activity_ = kVoiceUndetermined;
   uint32_t energy_ = kEnergyNotComputed;
-  float mix_weight_ = 0;  // this user's share in the conference mix
+  float mix_weight_ = 0;  // how noisy this user is; a conference turns the noisier ones down
 };
 
 constexpr int kMaxDataSizeSamples = AudioFrame::kMaxDataSizeSamples;

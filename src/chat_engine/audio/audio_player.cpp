@@ -34,9 +34,9 @@ bool AudioPlayer::TakeCodec(uint8_t payload_type) {
 }
 
 int32_t AudioPlayer::PushPacket(const uint8_t* payload, int32_t length, uint8_t payload_type,
-                                uint32_t timestamp, uint16_t sequence_number, uint8_t loudness) {
+                                uint32_t timestamp, uint16_t sequence_number, uint8_t noise_score) {
   std::lock_guard<std::mutex> guard(push_lock_);
-  loudness_ = loudness;
+  noise_score_ = noise_score;
   last_packet_ms_ = TickTime::NowMs();
   receiving_ = true;
   uint8_t type = payload_type & 0x7F;
@@ -53,7 +53,9 @@ bool AudioPlayer::IsInactive() const {
   return TickTime::NowMs() - last_packet_ms_ > kInactiveAfterMs;
 }
 
-float AudioPlayer::Gain() const { return std::exp((static_cast<float>(loudness_) - 1) / 93.8f); }
+float AudioPlayer::NoiseWeight() const {
+  return std::exp((static_cast<float>(noise_score_) - 1) / 93.8f);
+}
 
 void AudioPlayer::SetFrameLayout(int32_t samples_per_payload, int32_t frames, int32_t interleave) {
   std::lock_guard<std::mutex> guard(push_lock_);

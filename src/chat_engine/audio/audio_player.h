@@ -1,4 +1,4 @@
-// One remote user's audio: decoders and jitter buffer, loudness, place in the stereo image, and a
+// One remote user's audio: decoders and jitter buffer, noise, place in the stereo image, and a
 // report on how it arrives.
 #ifndef CHAT_ENGINE_AUDIO_AUDIO_PLAYER_H_
 #define CHAT_ENGINE_AUDIO_AUDIO_PLAYER_H_
@@ -28,12 +28,12 @@ class AudioPlayer {
 
   // Registers the codec that the payload type names. 0 or more, -1 when it cannot be taken.
   int32_t PushPacket(const uint8_t* payload, int32_t length, uint8_t payload_type,
-                     uint32_t timestamp, uint16_t sequence_number, uint8_t loudness);
+                     uint32_t timestamp, uint16_t sequence_number, uint8_t noise_score);
   // 10 ms at the frame's sample rate; silence after a failure.
   void GetAudioFrame(AudioFrame* frame);
 
-  bool IsInactive() const;  // nothing has come for 15 s
-  float Gain() const;       // from the loudness that the sender states
+  bool IsInactive() const;    // nothing has come for 15 s
+  float NoiseWeight() const;  // grows with the noise that the sender's packets bring
   void SetFrameLayout(int32_t samples_per_payload, int32_t frames, int32_t interleave);
   int32_t average_delay_ms() const { return average_delay_ms_; }
   int64_t last_packet_ms() const { return last_packet_ms_; }
@@ -52,7 +52,7 @@ class AudioPlayer {
   HostObject<JitterStatisticsCallback>& statistics_;
 
   std::mutex push_lock_;  // one packet of a user after the other
-  std::atomic<uint8_t> loudness_{0};
+  std::atomic<uint8_t> noise_score_{0};
   std::atomic<bool> receiving_{false};
   std::atomic<int64_t> last_packet_ms_;
   std::atomic<int32_t> average_delay_ms_{0};

@@ -352,11 +352,12 @@ int32_t ChEBaseImpl::SendData(int32_t frame_type, uint8_t payload_type, uint32_t
   if (frame_type == kDtxPauseFrame || frame_type == kDtxKeepAliveFrame || length == 0) {
     ++capture_.counters().silent_frames;
   }
-  EncodedFrame frame{frame_type, payload_type, timestamp, payload, length, fragmentation, 0,
-                     0,          false};
-  frame.energy = static_cast<uint8_t>(near_end()->level_estimator()->block_level());
-  frame.noise_level = static_cast<uint8_t>(near_end()->noise_suppression()->noise_score());
-  frame.is_howling = near_end()->exception_detection()->howling_state() > 0;
+  const PayloadHeader header{
+      .energy = static_cast<uint8_t>(near_end()->level_estimator()->block_level()),
+      .is_howling = near_end()->exception_detection()->howling_state() > 0,
+      .noise_score = static_cast<uint8_t>(near_end()->noise_suppression()->noise_score())};
+  const EncodedFrame frame{frame_type, payload_type,  timestamp, payload,
+                           length,     fragmentation, header};
 
   PayloadWriter::Payload packed;
   const int32_t written = writer_.Write(frame, &packed);

@@ -30,7 +30,7 @@ class OutputMixer {
   // One codec payload of a user; the first one makes the user's player.
   virtual int32_t PushPacket(uint32_t uid, const uint8_t* payload, int32_t length,
                              uint8_t payload_type, uint32_t timestamp, uint16_t sequence_number,
-                             uint8_t loudness) = 0;
+                             uint8_t noise_score) = 0;
   virtual void SetFrameLayout(uint32_t uid, int32_t samples_per_payload, int32_t frames,
                               int32_t interleave) = 0;
 

@@ -146,7 +146,7 @@ void OutputMixerImpl::Pull(AudioPlayer& player, int32_t rate) {
   work_.sample_rate_hz_ = rate;
   player.GetAudioFrame(&work_);
   work_.id_ = static_cast<int32_t>(player.uid());
-  work_.mix_weight_ = player.Gain();
+  work_.mix_weight_ = player.NoiseWeight();
   GetAudioFrameObserver().Call(true, [this, &player](AudioFrameObserver& observer) {
     AudioFrameInfo info{
         0, work_.samples_per_channel_, 2, work_.num_channels_, work_.sample_rate_hz_, work_.data_};

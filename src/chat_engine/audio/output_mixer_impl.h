@@ -30,7 +30,7 @@ class OutputMixerImpl final : public OutputMixer {
   int32_t MixPlayout(uint32_t samples_per_channel, uint8_t bytes_per_sample, uint8_t channels,
                      uint32_t sample_rate_hz, void* samples, uint32_t& samples_out) override;
   int32_t PushPacket(uint32_t uid, const uint8_t* payload, int32_t length, uint8_t payload_type,
-                     uint32_t timestamp, uint16_t sequence_number, uint8_t loudness) override;
+                     uint32_t timestamp, uint16_t sequence_number, uint8_t noise_score) override;
   void SetFrameLayout(uint32_t uid, int32_t samples_per_payload, int32_t frames,
                       int32_t interleave) override;
 

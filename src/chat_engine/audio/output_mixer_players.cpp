@@ -59,9 +59,9 @@ std::vector<OutputMixerImpl::Player> OutputMixerImpl::AllPlayers() {
 
 int32_t OutputMixerImpl::PushPacket(uint32_t uid, const uint8_t* payload, int32_t length,
                                     uint8_t payload_type, uint32_t timestamp,
-                                    uint16_t sequence_number, uint8_t loudness) {
+                                    uint16_t sequence_number, uint8_t noise_score) {
   return FindOrCreate(uid)->PushPacket(payload, length, payload_type, timestamp, sequence_number,
-                                       loudness);
+                                       noise_score);
 }
 
 void OutputMixerImpl::SetFrameLayout(uint32_t uid, int32_t samples_per_payload, int32_t frames,

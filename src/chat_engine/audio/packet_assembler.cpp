@@ -12,10 +12,6 @@ namespace {
 
 constexpr size_t kMostFrames = 65;
 
-bool IsComfortNoise(uint8_t payload_type) {
-  return payload_type == 13 || payload_type == 98 || payload_type == 99;
-}
-
 }  // namespace
 
 FrameKind KindOfFrame(int32_t frame_type) {
@@ -47,8 +43,9 @@ int32_t PacketAssembler::Add(int32_t frame_type, uint8_t payload_type, uint32_t 
   return -1;
 }
 
-int32_t PacketAssembler::Pack(uint8_t* buffer, int32_t size, uint8_t* payload_type, int32_t* kind,
+int32_t PacketAssembler::Pack(BigEndianWriter* out, uint8_t* payload_type, int32_t* kind,
                               uint32_t* timestamp) {
+  const auto size = static_cast<int32_t>(out->Remaining());
   const size_t span = static_cast<size_t>((frames_ - 1) * step_ + 1);
   if (queue_.size() < span) return 0;
   int32_t needed = 0;
@@ -61,17 +58,16 @@ int32_t PacketAssembler::Pack(uint8_t* buffer, int32_t size, uint8_t* payload_ty
   *payload_type = queue_.front().payload_type;
   *timestamp = queue_.front().timestamp;
   *kind = kPauseKind;
-  uint8_t* out = buffer;
   for (size_t i = 0; i < span; i += static_cast<size_t>(step_)) {
     const Frame& frame = queue_[i];
-    *out++ = frame.length;
-    out = std::copy_n(frame.data, frame.length, out);
+    out->Write8(frame.length);
+    out->WriteBytes({frame.data, frame.length});
     if (frame.kind == kSpeechKind || (frame.kind == kKeepAliveKind && *kind != kSpeechKind)) {
       *kind = frame.kind;
     }
     // Comfort noise belongs to whatever codec it stands beside.
-    if (IsComfortNoise(frame.payload_type)) continue;
-    if (IsComfortNoise(*payload_type)) *payload_type = frame.payload_type;
+    if (AudioCodingModule::IsComfortNoise(frame.payload_type)) continue;
+    if (AudioCodingModule::IsComfortNoise(*payload_type)) *payload_type = frame.payload_type;
     if (frame.payload_type != *payload_type) {
       queue_.clear();
       Tracer(kModuleAudioEngine).Info("Codec changed, reset packet assembler");

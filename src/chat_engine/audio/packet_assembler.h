@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <vector>
 
+#include "common/byte_order.h"
+
 namespace OrvanRTC {
 
 // What travels beside a payload as its kind.
@@ -27,8 +29,7 @@ class PacketAssembler {
               int32_t length);
 
   // Bytes written; 0 while frames are missing or the codec changed; -1 when they do not fit.
-  int32_t Pack(uint8_t* buffer, int32_t size, uint8_t* payload_type, int32_t* kind,
-               uint32_t* timestamp);
+  int32_t Pack(BigEndianWriter* out, uint8_t* payload_type, int32_t* kind, uint32_t* timestamp);
 
  private:
   struct Frame {

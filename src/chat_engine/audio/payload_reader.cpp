@@ -1,7 +1,7 @@
 // The payload format's reading side.
 #include "chat_engine/audio/payload_reader.h"
 
-#include <strings.h>
+#include <span>
 
 #include "chat_engine/audio/output_mixer.h"
 #include "chat_engine/audio/payload_writer.h"
@@ -25,7 +25,7 @@ int32_t PayloadReader::FrameSamples(uint32_t uid, uint8_t payload_type) {
   for (int32_t i = 0; AudioCodingModule::Codec(i, &codec) == 0; ++i) {
     if (codec.pltype != payload_type) continue;
     format.payload_type = payload_type;
-    if (strcasecmp(codec.plname, "CN") != 0) {
+    if (!AudioCodingModule::IsComfortNoise(payload_type)) {
       format.frame_samples = static_cast<uint16_t>(codec.pacsize);
     }
     break;
@@ -40,41 +40,34 @@ void PayloadReader::TellHowling(bool far_end_howls) {
 int32_t PayloadReader::Read(uint32_t uid, const uint8_t* payload, int32_t length,
                             uint8_t payload_type, uint32_t timestamp, uint16_t sequence_number) {
   const uint8_t type = payload_type & 0x7F;
-  const bool howls = payload[0] & 1;
-  const uint8_t loudness = payload[1];
-  if (type == kRedundancyPayloadType) {
-    const int32_t samples = FrameSamples(uid, payload[2] & 0x7F);
-    TellHowling(howls);
-    mixer_->SetFrameLayout(uid, samples, 1, 0);
-    mixer_->PushPacket(uid, payload + 2, length - 2, payload_type, timestamp, sequence_number,
-                       loudness);
+  const bool is_redundancy = type == kRedundancyPayloadType;
+  BigEndianReader reader({payload, static_cast<size_t>(length)});
+  const PayloadHeader header = PayloadHeader::Read(&reader, is_redundancy);
+  const auto push = [&](std::span<const uint8_t> frame, uint32_t frame_timestamp) {
+    TellHowling(header.is_howling);
+    return mixer_->PushPacket(uid, frame.data(), static_cast<int32_t>(frame.size()), payload_type,
+                              frame_timestamp, sequence_number, header.noise_score);
+  };
+  if (is_redundancy) {
+    const std::span<const uint8_t> blocks = reader.ReadBytes(reader.Remaining());
+    mixer_->SetFrameLayout(uid, FrameSamples(uid, blocks[0] & 0x7F), 1, 0);
+    push(blocks, timestamp);
     return 0;
   }
 
-  const int32_t frames = payload[2] >> 4;
   const int32_t samples = FrameSamples(uid, type);
-  mixer_->SetFrameLayout(uid, samples * frames, frames, payload[2] & 7);
-  if (frames == 0) return 1;
-  if (frames == 1) {
-    TellHowling(howls);
-    return mixer_->PushPacket(uid, payload + 3, length - 3, payload_type, timestamp,
-                              sequence_number, loudness);
-  }
+  mixer_->SetFrameLayout(uid, samples * header.frames, header.frames, header.interleave);
+  if (header.frames == 1) return push(reader.ReadBytes(reader.Remaining()), timestamp);
 
   int32_t result = 1;
-  int32_t position = 3;
-  for (int32_t i = 0; i < frames; ++i) {
-    if (position >= length || payload[position] > length - position - 1) {
+  for (int32_t i = 0; i < header.frames; ++i) {
+    const std::span<const uint8_t> frame = reader.ReadBytes(reader.Read8());
+    if (reader.Failed()) {
       Tracer(kModuleAudioEngine).Warning("ReceivedRawPacket() :Incomplete payload");
       return -1;
     }
-    const int32_t size = payload[position];
-    TellHowling(howls);
-    const int32_t pushed = mixer_->PushPacket(uid, payload + position + 1, size, payload_type,
-                                              timestamp + static_cast<uint32_t>(i * samples),
-                                              sequence_number, loudness);
+    const int32_t pushed = push(frame, timestamp + static_cast<uint32_t>(i * samples));
     if (pushed < 0 || (pushed == 0 && result == 1)) result = pushed;
-    position += 1 + size;
   }
   return result;
 }

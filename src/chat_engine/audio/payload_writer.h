@@ -1,5 +1,5 @@
-// Puts encoded frames into the engine's audio payload: a short header with loudness, noise and
-// layout, then one or several frames, or a redundancy payload.
+// Puts encoded frames into the engine's audio payload: a short header, then one or several frames,
+// or a redundancy payload.
 #ifndef CHAT_ENGINE_AUDIO_PAYLOAD_WRITER_H_
 #define CHAT_ENGINE_AUDIO_PAYLOAD_WRITER_H_
 
@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "chat_engine/audio/packet_assembler.h"
+#include "chat_engine/audio/payload_header.h"
 #include "modules/common_records.h"
 
 namespace OrvanRTC {
@@ -21,10 +22,7 @@ struct EncodedFrame {
   const uint8_t* data;
   int32_t length;
   const FragmentationHeader* fragmentation;  // needed for redundancy only
-  // Measured on the captured sound.
-  uint8_t energy;
-  uint8_t noise_level;
-  bool is_howling;
+  PayloadHeader header;                      // without the layout
 };
 
 // Frames come from the capture thread, the layout from any thread.
@@ -53,9 +51,10 @@ class PayloadWriter {
   };
 
   int32_t SetLayout(int32_t frames, int32_t interleave);
-  int32_t WriteRedundancy(const EncodedFrame& frame, Payload* payload);
-  int32_t WriteSingle(const EncodedFrame& frame, Payload* payload);
-  int32_t WriteSeveral(const EncodedFrame& frame, Stream* stream, Payload* payload);
+  // Behind the header.
+  static int32_t WriteRedundancy(const EncodedFrame& frame, BigEndianWriter* out);
+  int32_t WriteSeveral(const EncodedFrame& frame, Stream* stream, BigEndianWriter* out,
+                       Payload* payload);
 
   std::mutex lock_;  // guards layout and streams; the buffer belongs to the capture thread
   int32_t frames_ = 1;

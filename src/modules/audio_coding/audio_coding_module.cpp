@@ -20,6 +20,17 @@ int32_t AudioCodingModule::Codec(int32_t list_id, CodecInst* codec) {
   return ACMCodecDB::Codec(list_id, codec);
 }
 
+bool AudioCodingModule::IsComfortNoise(uint8_t payload_type) {
+  for (int id = 0; id < ACMCodecDB::kNumCodecs; ++id) {
+    CodecInst row;
+    if (ACMCodecDB::IsComfortNoise(id) && ACMCodecDB::Codec(id, &row) == 0 &&
+        row.pltype == payload_type) {
+      return true;
+    }
+  }
+  return false;
+}
+
 bool AudioCodingModule::IsCodecValid(const CodecInst& codec) {
   if (ACMCodecDB::CodecNumber(codec) >= 0) return true;
   Tracer(kModuleAudioCoding).Error("Invalid codec setting");

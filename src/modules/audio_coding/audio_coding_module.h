@@ -123,6 +123,7 @@ class AudioCodingModule : public Module {
   static int32_t NumberOfCodecs();
   static int32_t Codec(int32_t list_id, CodecInst* codec);
   static bool IsCodecValid(const CodecInst& codec);
+  static bool IsComfortNoise(uint8_t payload_type);
 
   // ChangeId, TimeUntilNextProcess, Process and the destructor come from Module. Process encodes
   // and sends a packet once there is enough audio; it answers the length of its payload.

@@ -15,7 +15,7 @@ int32_t AudioCodingModuleImpl::InitializeReceiverSafe() {
   receiver_.SetMaximumDelay(0);
   receiver_.FlushBuffers();
   for (int id = 0; id < ACMCodecDB::kNumCodecs; ++id) {
-    if (id != ACMCodecDB::kRedId && !ACMCodecDB::IsComfortNoise(id)) continue;
+    if (!ACMCodecDB::IsRedundancy(id) && !ACMCodecDB::IsComfortNoise(id)) continue;
     CodecInst row;
     ACMCodecDB::Codec(id, &row);
     if (receiver_.AddCodec(id, static_cast<uint8_t>(row.pltype), 1) < 0) {

@@ -60,7 +60,7 @@ int AudioCodingModuleImpl::ValidateSendCodec(const CodecInst& codec, bool primar
     return -1;
   }
   if (!primary) {
-    if (codec_id == ACMCodecDB::kRedId) return Fail("RED cannot be secondary codec");
+    if (ACMCodecDB::IsRedundancy(codec_id)) return Fail("RED cannot be secondary codec");
     if (ACMCodecDB::IsComfortNoise(codec_id)) return Fail("DTX cannot be secondary codec");
   }
   return codec_id;
@@ -72,7 +72,7 @@ int32_t AudioCodingModuleImpl::RegisterSendCodec(const CodecInst& codec) {
 
   std::lock_guard guard(*acm_crit_sect_);
   const auto payload_type = static_cast<uint8_t>(codec.pltype);
-  if (codec_id == ACMCodecDB::kRedId) {
+  if (ACMCodecDB::IsRedundancy(codec_id)) {
     red_pltype_ = payload_type;
     return 0;
   }

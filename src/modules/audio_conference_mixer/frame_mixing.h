@@ -15,7 +15,7 @@ void RampOut(AudioFrame* frame);
 
 uint64_t Energy(const AudioFrame& frame);
 
-// One gain a frame from its weight; the loudest senders give way a little, never below 0.01.
+// One gain a frame from its noise; the noisiest senders give way a little, never below 0.01.
 void ComputeMixGains(std::span<const float> weights, std::span<float> gains);
 
 // Adds half of the frame, scaled, with saturation. A mono frame goes into both channels.

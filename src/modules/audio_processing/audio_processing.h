@@ -237,7 +237,7 @@ class LevelEstimator {
   virtual bool is_enabled() const = 0;
   virtual int32_t RMS() = 0;  // 0..127, where 127 is full scale; measures anew
   virtual int32_t extra_level() = 0;
-  virtual int32_t block_level() const = 0;  // goes with every audio packet
+  virtual int32_t block_level() const = 0;  // of what is left; goes with every packet
   virtual int32_t set_boost(int32_t factor) = 0;
 
  protected:
@@ -253,7 +253,7 @@ class NoiseSuppression {
   virtual float speech_probability() const = 0;
   virtual const float* noise_estimate(int32_t* count) = 0;  // mean spectrum, owned by the component
   virtual int32_t snr_score() const = 0;                    // 0..255
-  virtual int32_t noise_score() const = 0;                  // goes with every audio packet
+  virtual int32_t noise_score() const = 0;  // of what is left; goes with every packet
 
  protected:
   virtual ~NoiseSuppression() = default;

@@ -15,6 +15,7 @@ namespace OrvanRTC {
 namespace {
 
 using Bytes = std::vector<uint8_t>;
+constexpr PayloadHeader kHeader{.energy = 0x55, .is_howling = true, .noise_score = 9};
 
 // Writes frames whose first byte is their number.
 class Sender {
@@ -23,8 +24,8 @@ class Sender {
 
   int32_t Send(int length, uint8_t type = 83, int32_t frame_type = kSpeechFrame) {
     Bytes data(static_cast<size_t>(length), static_cast<uint8_t>(++number_));
-    const EncodedFrame frame{frame_type, type, number_ * 320u, data.data(), length, nullptr, 0x55,
-                             9,          true};
+    const EncodedFrame frame{frame_type, type,    number_ * 320u, data.data(),
+                             length,     nullptr, kHeader};
     PayloadWriter::Payload payload;
     const int32_t result = writer.Write(frame, &payload);
     if (result == 1) {
@@ -133,14 +134,14 @@ TEST(PayloadWriter, BuildsRedundancyPayloads) {
   for (const auto& c : cases) {
     parts.fragmentationLength = {c.primary, c.redundant};
     parts.fragmentationTimeDiff[1] = c.time;
-    const EncodedFrame frame{kSpeechFrame, 127, 0, data.data(), 3000, &parts, 0, 0, false};
+    const EncodedFrame frame{kSpeechFrame, 127, 0, data.data(), 3000, &parts, {}};
     PayloadWriter::Payload payload;
     ASSERT_EQ(writer.Write(frame, &payload), c.size ? 1 : -1);
     if (!c.size) continue;
     EXPECT_EQ(payload.length, static_cast<int32_t>(c.size));
     EXPECT_EQ(Bytes(payload.data + 2, payload.data + 2 + c.start.size()), c.start);
   }
-  const EncodedFrame bare{kSpeechFrame, 127, 0, data.data(), 10, nullptr, 0, 0, false};
+  const EncodedFrame bare{kSpeechFrame, 127, 0, data.data(), 10, nullptr, {}};
   PayloadWriter::Payload payload;
   EXPECT_EQ(writer.Write(bare, &payload), -1);
 }

@@ -157,9 +157,9 @@ int32_t AcmReceiver::LastAudioCodec(CodecInst* codec) const {
 int AcmReceiver::PayloadTypeToCodec(uint8_t payload_type, const uint8_t* payload,
                                     int32_t length) const {
   const int codec_id = RegisteredCodec(payload_type & 0x7F);
-  if (codec_id != ACMCodecDB::kRedId) return codec_id;
+  if (!ACMCodecDB::IsRedundancy(codec_id)) return codec_id;
   const int inner_id = length > 0 ? RegisteredCodec(payload[0] & 0x7F) : -1;
-  return inner_id == ACMCodecDB::kRedId ? -1 : inner_id;
+  return ACMCodecDB::IsRedundancy(inner_id) ? -1 : inner_id;
 }
 
 // Wraps around at 32 bits, like the timestamps it is compared with.

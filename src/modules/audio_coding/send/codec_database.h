@@ -12,13 +12,26 @@ namespace OrvanRTC {
 
 class ACMGenericCodec;
 
+// Which encoder serves a row.
+enum class CodecKind {
+  kNone,
+  kL16,
+  kG722,
+  kG7221c,
+  kOpus,
+  kComfortNoise,
+  kRedundancy,
+  kSilk,
+  kZelk,
+  kHvxc,
+};
+
 // Without regard to case; names from a host may fill their array without a closing zero.
 bool SamePayloadName(const char* a, const char* b);
 
 class ACMCodecDB {
  public:
   static constexpr int kNumCodecs = 21;
-  static constexpr int kRedId = 14;
 
   static constexpr bool ValidId(int codec_id) { return codec_id >= 0 && codec_id < kNumCodecs; }
   static constexpr bool ValidPayloadType(int payload_type) {
@@ -32,7 +45,9 @@ class ACMCodecDB {
   static int BasicCodingBlock(int codec_id);
   static int ChannelSupport(int codec_id);
   static int DecoderType(int codec_id);
+  static CodecKind Kind(int codec_id);  // kNone for an id outside the catalogue
   static bool IsComfortNoise(int codec_id);
+  static bool IsRedundancy(int codec_id);
 
   // The first row that matches, or -1. A frequency or rate of -1 matches all.
   static int CodecId(const char* name, int frequency, int channels, int rate);
