@@ -23,53 +23,53 @@ size_t PlaneSize(int stride, int lines) {
   return size % 1024 == 0 ? size + 128 : size;
 }
 
-size_t LayOut(const h264_t* h, h264_frame_t* frame, uint8_t* block) {
-  TableLayout layout(block);
+void LayOutTables(const h264_t* h, h264_frame_t* frame, TableLayout* layout) {
   const auto mbs = static_cast<size_t>(h->mb.i_mb_count);
   const auto rows = static_cast<size_t>(h->mb.i_mb_height);
   const int distances = h->param.i_bframe + 2;
   for (int i = 0; i < distances; ++i) {
-    for (int j = 0; j < distances; ++j) layout.Take(&frame->i_row_satds[i][j], rows);
+    for (int j = 0; j < distances; ++j) layout->Take(&frame->i_row_satds[i][j], rows);
   }
+  if (frame->b_fdec) {
+    layout->Take(&frame->mb_type, mbs);
+    layout->Take(&frame->mb_partition, mbs);
+    layout->Take(&frame->mv[0], 16 * mbs);
+    layout->Take(&frame->mv16x16, mbs + 1);
+    layout->Take(&frame->ref[0], 4 * mbs);
+    layout->Take(&frame->i_row_bits, rows);
+    layout->Take(&frame->f_row_qp, rows);
+    layout->Take(&frame->f_row_qscale, rows);
+  } else {
+    layout->Take(&frame->lowres_mvs[0][0], mbs);
+    layout->Take(&frame->lowres_mv_costs[0][0], mbs);
+    for (int i = 0; i < distances; ++i) {
+      for (int j = 0; j < distances; ++j) layout->Take(&frame->lowres_costs[i][j], mbs + 3);
+    }
+    layout->Take(&frame->f_qp_offset, mbs);
+    layout->Take(&frame->i_inv_qscale_factor, mbs + 3);
+  }
+}
 
-  uint8_t* chroma;
-  layout.Take(&chroma, PlaneSize(frame->i_stride[1], frame->i_lines[1] + PADV));
+void LayOutPlanes(h264_frame_t* frame, TableLayout* layout) {
+  const int planes = frame->b_fdec ? 4 : 1;
   const size_t luma_size = PlaneSize(frame->i_stride[0], frame->i_lines[0] + 2 * PADV);
   uint8_t* luma;
-  layout.Take(&luma, luma_size * (frame->b_fdec ? 4 : 1));
-
-  if (frame->b_fdec) {
-    layout.Take(&frame->mb_type, mbs);
-    layout.Take(&frame->mb_partition, mbs);
-    layout.Take(&frame->mv[0], 16 * mbs);
-    layout.Take(&frame->mv16x16, mbs + 1);
-    layout.Take(&frame->ref[0], 4 * mbs);
-    layout.Take(&frame->i_row_bits, rows);
-    layout.Take(&frame->f_row_qp, rows);
-    layout.Take(&frame->f_row_qscale, rows);
-  } else {
-    const size_t lowres_size = PlaneSize(frame->i_stride_lowres, frame->i_lines_lowres + 2 * PADV);
-    layout.Take(&frame->buffer_lowres, 4 * lowres_size);
-    layout.Take(&frame->lowres_mvs[0][0], mbs);
-    layout.Take(&frame->lowres_mv_costs[0][0], mbs);
-    for (int i = 0; i < distances; ++i) {
-      for (int j = 0; j < distances; ++j) layout.Take(&frame->lowres_costs[i][j], mbs + 3);
-    }
-    layout.Take(&frame->f_qp_offset, mbs);
-    layout.Take(&frame->i_inv_qscale_factor, mbs + 3);
-    if (block) {
-      uint8_t* const origin = frame->buffer_lowres + frame->i_stride_lowres * PADV + PADH;
-      for (int i = 0; i < 4; ++i) frame->lowres[i] = origin + i * lowres_size;
-    }
-  }
-  if (block) {
+  uint8_t* chroma;
+  layout->Take(&chroma, PlaneSize(frame->i_stride[1], frame->i_lines[1] + PADV));
+  layout->Take(&luma, luma_size * planes);
+  if (luma) {
     frame->plane[0] = luma + frame->i_stride[0] * PADV + PADH;
     frame->plane[1] = chroma + frame->i_stride[1] * PADV / 2 + PADH;
-    for (int i = 0; i < (frame->b_fdec ? 4 : 1); ++i) {
-      frame->filtered[i] = frame->plane[0] + i * luma_size;
-    }
+    for (int i = 0; i < planes; ++i) frame->filtered[i] = frame->plane[0] + i * luma_size;
   }
-  return layout.Size();
+  if (frame->b_fdec) return;
+
+  const size_t lowres_size = PlaneSize(frame->i_stride_lowres, frame->i_lines_lowres + 2 * PADV);
+  layout->Take(&frame->buffer_lowres, 4 * lowres_size);
+  if (frame->buffer_lowres) {
+    uint8_t* const origin = frame->buffer_lowres + frame->i_stride_lowres * PADV + PADH;
+    for (int i = 0; i < 4; ++i) frame->lowres[i] = origin + i * lowres_size;
+  }
 }
 
 // Repeats the first and last sample (or pair of chroma samples) of each row, then the first and
@@ -118,14 +118,20 @@ h264_frame_t* h264_frame_new(const h264_t* h, int b_fdec) {
   frame->i_lines_lowres = frame->i_lines[0] / 2;
   frame->i_stride_lowres = PaddedStride(frame->i_width_lowres, 2048);
 
-  const size_t size = LayOut(h, frame, nullptr);
-  frame->base = static_cast<uint8_t*>(h264_malloc(size));
+  TableLayout measured(nullptr);
+  LayOutTables(h, frame, &measured);
+  const size_t tables_size = measured.Size();
+  LayOutPlanes(frame, &measured);
+  frame->base = static_cast<uint8_t*>(h264_malloc(measured.Size()));
   if (!frame->base) {
     aligned_free(frame);
     return nullptr;
   }
-  std::memset(frame->base, 0, size);
-  LayOut(h, frame, frame->base);
+  // Planes are always written before they are read.
+  std::memset(frame->base, 0, tables_size);
+  TableLayout layout(frame->base);
+  LayOutTables(h, frame, &layout);
+  LayOutPlanes(frame, &layout);
 
   frame->i_poc = -1;
   frame->i_pts = -1;

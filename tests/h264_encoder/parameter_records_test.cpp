@@ -1,0 +1,197 @@
+// Encoders opened with a parameter record of the caller's own: each option codes pictures that a
+// decoder shows exactly.
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "h264_encoder/control/encoder.h"
+#include "tools/h264_judge/decoder.h"
+#include "tools/h264_judge/trial.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr int kWidth = 100;
+constexpr int kHeight = 52;
+
+h264_param_t Record() {
+  h264_param_t param;
+  h264_param_default(&param);
+  param.i_width = kWidth;
+  param.i_height = kHeight;
+  param.i_fps_num = 15;
+  param.b_vfr_input = 0;
+  param.b_full_recon = 1;
+  param.i_frame_reference = 1;
+  param.i_bframe = 0;
+  param.i_scenecut_threshold = 0;
+  param.analyse.i_subpel_refine = 2;
+  param.analyse.i_trellis = 0;
+  param.analyse.i_weighted_pred = 1;
+  param.rc.i_rc_method = H264_RC_ABR;
+  param.rc.i_bitrate = param.rc.i_vbv_max_bitrate = param.rc.i_vbv_buffer_size = 200;
+  param.rc.i_lookahead = 0;
+  param.rc.b_mb_tree = 0;
+  return param;
+}
+
+// Lengths in front of the units become start codes.
+void ToAnnexB(std::vector<uint8_t>* unit) {
+  for (size_t at = 0; at + 4 <= unit->size();) {
+    uint8_t* const prefix = unit->data() + at;
+    const size_t size = size_t{prefix[0]} << 24 | prefix[1] << 16 | prefix[2] << 8 | prefix[3];
+    std::memcpy(prefix, "\0\0\0\1", 4);
+    at += 4 + size;
+  }
+}
+
+TEST(H264ParameterRecords, CodeWhatADecoderShows) {
+  const struct {
+    std::string name;
+    std::function<void(h264_param_t*)> change;
+  } kCases[] = {
+      {"as it is", [](h264_param_t*) {}},
+      {"no loop filter", [](h264_param_t* p) { p->b_deblocking_filter = 0; }},
+      {"loop filter stronger",
+       [](h264_param_t* p) { p->i_deblocking_filter_alphac0 = p->i_deblocking_filter_beta = 6; }},
+      {"loop filter weaker",
+       [](h264_param_t* p) {
+         p->i_deblocking_filter_alphac0 = -3;
+         p->i_deblocking_filter_beta = -6;
+       }},
+      {"other start contexts", [](h264_param_t* p) { p->i_cabac_init_idc = 2; }},
+      {"intra from intra alone", [](h264_param_t* p) { p->b_constrained_intra = 1; }},
+      {"finer chroma", [](h264_param_t* p) { p->analyse.i_chroma_qp_offset = -12; }},
+      {"coarser chroma", [](h264_param_t* p) { p->analyse.i_chroma_qp_offset = 12; }},
+      {"denoised coefficients", [](h264_param_t* p) { p->analyse.i_noise_reduction = 1000; }},
+      {"no dead zone",
+       [](h264_param_t* p) { p->analyse.i_luma_deadzone[0] = p->analyse.i_luma_deadzone[1] = 0; }},
+      {"every level kept", [](h264_param_t* p) { p->analyse.b_dct_decimate = 0; }},
+      {"no adaptive quantisation", [](h264_param_t* p) { p->rc.i_aq_mode = H264_AQ_NONE; }},
+      {"no weights", [](h264_param_t* p) { p->analyse.i_weighted_pred = 0; }},
+      {"no 8x8 transform", [](h264_param_t* p) { p->analyse.b_transform_8x8 = 0; }},
+      {"all pictures intra", [](h264_param_t* p) { p->i_keyint_max = 1; }},
+      {"a key picture every 5", [](h264_param_t* p) { p->i_keyint_max = 5; }},
+      {"far too few bits",
+       [](h264_param_t* p) {
+         p->rc.i_bitrate = p->rc.i_vbv_max_bitrate = p->rc.i_vbv_buffer_size = 1;
+       }},
+      {"lengths for start codes", [](h264_param_t* p) { p->b_annexb = 0; }},
+      {"delimiters", [](h264_param_t* p) { p->b_aud = 1; }},
+      {"described colours",
+       [](h264_param_t* p) {
+         p->vui = {.i_sar_height = 7,
+                   .i_sar_width = 9,
+                   .i_overscan = 2,
+                   .i_vidformat = 1,
+                   .b_fullrange = 1,
+                   .i_colorprim = 1,
+                   .i_transfer = 1,
+                   .i_colmatrix = 1,
+                   .i_chroma_loc = 3};
+       }},
+  };
+  for (const char* clip_name : {"fade", "noise"}) {
+    const DrawnClip clip(clip_name, kWidth, kHeight);
+    for (const auto& c : kCases) {
+      SCOPED_TRACE(std::string(clip_name) + ", " + c.name);
+      h264_param_t param = Record();
+      c.change(&param);
+      h264_t* const h = h264_encoder_open(param);
+      ASSERT_NE(h, nullptr);
+      H264Decoder decoder;
+      for (int i = 0; i < 40; ++i) {
+        DrawnPicture source = clip.Draw(i);
+        h264_picture_t picture = {};
+        picture.i_pts = i;
+        picture.img.i_csp = H264_CSP_I420;
+        for (int k = 0; k < 3; ++k) {
+          picture.img.plane[k] = source.plane[k].data();
+          picture.img.i_stride[k] = k ? kWidth / 2 : kWidth;
+        }
+        h264_nal_t* nal;
+        int nals;
+        h264_picture_t out = {};
+        const int size = h264_encoder_encode(h, &nal, &nals, picture, &out);
+        ASSERT_GT(size, 0);
+        std::vector<uint8_t> unit(nal->p_payload, nal->p_payload + size);
+        if (!param.b_annexb) ToAnnexB(&unit);
+        DrawnPicture shown;
+        ASSERT_TRUE(decoder.Decode(unit, &shown)) << i;
+        ASSERT_TRUE(shown == Reconstruction({.enc = h, .pic = {}})) << i;
+      }
+      h264_encoder_close(h);
+    }
+  }
+}
+
+// The same picture in another layout gives the same bytes.
+TEST(H264ParameterRecords, TakePicturesInEveryLayout) {
+  const DrawnPicture source = DrawnClip("pan", kWidth, kHeight).Draw(0);
+  const std::vector<uint8_t>& y = source.plane[0];
+  const std::vector<uint8_t>& u = source.plane[1];
+  const std::vector<uint8_t>& v = source.plane[2];
+  std::vector<uint8_t> uv(2 * u.size());
+  std::vector<uint8_t> vu(2 * u.size());
+  for (size_t i = 0; i < u.size(); ++i) {
+    uv[2 * i] = vu[2 * i + 1] = u[i];
+    uv[2 * i + 1] = vu[2 * i] = v[i];
+  }
+  const auto encode = [](int csp, std::vector<std::vector<uint8_t>> planes) {
+    h264_t* const h = h264_encoder_open(Record());
+    h264_picture_t picture = {};
+    picture.img.i_csp = csp;
+    for (size_t i = 0; i < planes.size(); ++i) {
+      const int stride = i && planes.size() == 3 ? kWidth / 2 : kWidth;
+      if (csp & H264_CSP_VFLIP) {
+        const std::vector<uint8_t> upright = planes[i];
+        const size_t rows = upright.size() / stride;
+        for (size_t row = 0; row < rows; ++row)
+          std::memcpy(&planes[i][(rows - 1 - row) * stride], &upright[row * stride], stride);
+      }
+      picture.img.plane[i] = planes[i].data();
+      picture.img.i_stride[i] = stride;
+    }
+    h264_nal_t* nal;
+    int nals;
+    h264_picture_t out;
+    const int size = h264_encoder_encode(h, &nal, &nals, picture, &out);
+    const std::vector<uint8_t> unit(nal->p_payload, nal->p_payload + size);
+    h264_encoder_close(h);
+    return unit;
+  };
+  const std::vector<uint8_t> expected = encode(H264_CSP_I420, {y, u, v});
+  EXPECT_TRUE(encode(H264_CSP_YV12, {y, v, u}) == expected);
+  EXPECT_TRUE(encode(H264_CSP_NV12, {y, uv}) == expected);
+  EXPECT_TRUE(encode(H264_CSP_NV21, {y, vu}) == expected);
+  EXPECT_TRUE(encode(H264_CSP_I420 | H264_CSP_VFLIP, {y, u, v}) == expected);
+}
+
+TEST(H264ParameterRecords, AreRefusedWhenTheyAskForWhatIsNotThere) {
+  const std::function<void(h264_param_t*)> kChanges[] = {
+      [](h264_param_t* p) { p->i_width = 99; },
+      [](h264_param_t* p) { p->i_csp = H264_CSP_I444; },
+      [](h264_param_t* p) { p->crop_rect.i_left = 0xFFFFFFFE; },
+      [](h264_param_t* p) { p->rc.i_bitrate = 0; },
+      [](h264_param_t* p) { p->rc.i_rc_method = H264_RC_CRF; },
+      [](h264_param_t* p) { p->i_bframe = 2; },
+      [](h264_param_t* p) { p->i_frame_reference = 4; },
+      [](h264_param_t* p) { p->b_cabac = 0; },
+      [](h264_param_t* p) { p->analyse.i_subpel_refine = 7; },
+      [](h264_param_t* p) { p->i_slice_max_size = 1200; },
+      [](h264_param_t* p) { p->i_level_idc = 14; },
+  };
+  for (size_t i = 0; i < std::size(kChanges); ++i) {
+    h264_param_t param = Record();
+    kChanges[i](&param);
+    h264_t* const h = h264_encoder_open(param);
+    EXPECT_EQ(h, nullptr) << i;
+    if (h) h264_encoder_close(h);
+  }
+}
+
+}  // namespace
+}  // namespace OrvanRTC
