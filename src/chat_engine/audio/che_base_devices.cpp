@@ -26,19 +26,21 @@ struct DeviceChange {
 };
 static_assert(sizeof(DeviceChange) == 136);
 
-// Commands of the device module, and the answers to "what changed?".
-enum DeviceQuestion : int32_t {
-  kAskWhatChanged = 1,
+// What the device module can be asked to look at, and what it may answer, which is then the command
+// that reads the rest.
+enum DeviceQuestion : int32_t { kWhyRecordingWarns = 2, kWhatChanged = 4 };
+enum DeviceAnswer : int32_t {
   kNextPlayoutChange = 2,
   kNextRecordingChange = 3,
   kReadInterruption = 4,
   kReadError = 5,
 };
 
-int32_t Ask(AudioDeviceModule* device, int32_t input) {
+int32_t Ask(AudioDeviceModule* device, DeviceQuestion question) {
+  constexpr int32_t kAsk = 1;
   int32_t answer = 0;
   uint32_t length = sizeof(answer);
-  return device->SoundDeviceControl(kAskWhatChanged, &input, sizeof(input), &answer, &length) == 0
+  return device->SoundDeviceControl(kAsk, &question, sizeof(question), &answer, &length) == 0
              ? answer
              : -1;
 }
@@ -114,60 +116,24 @@ int32_t ChEBaseImpl::InitADM(DeviceFailure* failure) {
       failure->error = result;
       return report().Fail(kDeviceModuleFailed, "InitADM() failed to initialize the ADM");
     }
-    PreparePlayoutDevice();
-    PrepareRecordingDevice();
+    PrepareDevice(&playout());
+    PrepareDevice(&recording());
     ChooseChannels();
   }
   return report().Check(process_thread()->RegisterModule(device()), kDeviceModuleFailed,
                         "InitADM() failed to register the ADM");
 }
 
-// No device was there when one was to be selected; some may have come since.
-bool ChEBaseImpl::IsUnselected(int32_t (AudioDeviceModule::*get_id)(char*)) {
-  char id[kDeviceTextSize] = {};
-  return !ProfileUsesExternalAudioDevice() && ((device()->*get_id)(id) != 0 || !id[0]);
-}
-
 // After a test the host expects to be heard with the devices that it has tried out.
-
-void ChEBaseImpl::PreparePlayoutDevice() {
-  if (!was_tested_ || tests_->SelectPlayoutDevice() != 0) {
-    report().WarnIf(device()->SetPlayoutDevice(kDefaultCommunicationDevice) != 0,
-                    kDeviceModuleFailed, "InitADM() failed to set the default output device",
-                    kTraceDebugInfo);
-  }
-  bool available = false;
-  if (device()->SpeakerIsAvailable(&available) != 0) {
-    report().Warn(kSpeakerNotAccessible,
-                  "InitADM() failed to check speaker availability, trying to "
-                  "initialize speaker anyway",
-                  kTraceDebugInfo);
-  } else if (!available) {
-    report().Fail(kSpeakerNotAccessible,
-                  "InitADM() speaker not available, trying to initialize speaker anyway");
-  }
-  report().WarnIf(device()->InitSpeaker() != 0, kSpeakerNotAccessible,
-                  "InitADM() failed to initialize the speaker", kTraceError);
+void ChEBaseImpl::PrepareDevice(SoundDirection* direction) {
+  const bool tested = was_tested_ && direction->SelectTested() == 0;
+  direction->Prepare(tested ? 0 : direction->Select(kDefaultCommunicationDevice), "InitADM()",
+                     "default", kTraceError);
 }
 
-void ChEBaseImpl::PrepareRecordingDevice() {
-  if (!was_tested_ || tests_->SelectRecordingDevice() != 0) {
-    report().WarnIf(device()->SetRecordingDevice(kDefaultCommunicationDevice) != 0,
-                    kDeviceOperationFailed, "InitADM() failed to set the default input device",
-                    kTraceDebugInfo);
-  }
-  bool available = false;
-  if (device()->MicrophoneIsAvailable(&available) != 0) {
-    report().Warn(kMicrophoneNotAccessible,
-                  "InitADM() failed to check microphone availability, trying to "
-                  "initialize microphone anyway",
-                  kTraceDebugInfo);
-  } else if (!available) {
-    report().Fail(kMicrophoneNotAccessible,
-                  "InitADM() microphone not available, trying to initialize microphone anyway");
-  }
-  report().WarnIf(device()->InitMicrophone() != 0, kMicrophoneNotAccessible,
-                  "InitADM() failed to initialize the microphone", kTraceError);
+// No device was there when one was to be selected; some may have come since.
+void ChEBaseImpl::PrepareMissingDevice(SoundDirection* direction) {
+  if (!ProfileUsesExternalAudioDevice() && direction->DeviceId().empty()) PrepareDevice(direction);
 }
 
 void ChEBaseImpl::ChooseChannels() {
@@ -282,9 +248,9 @@ int32_t ChEBaseImpl::StartPlayout() {
     std::lock_guard<CriticalSectionWrapper> device_guard(device_lock());
     report().ApiCall("StartPlayout");
     if (!report().RequireInitialized("StartPlayout()")) return -1;
-    if (playing_) return 0;
+    if (playout().wanted) return 0;
     if (!device()->Playing()) {
-      if (IsUnselected(&AudioDeviceModule::PlayoutDeviceId)) PreparePlayoutDevice();
+      PrepareMissingDevice(&playout());
       if ((failure.error = device()->InitPlayout()) != 0) {
         report().Error("StartPlayout() failed to initialize playout");
         return -1;
@@ -295,7 +261,7 @@ int32_t ChEBaseImpl::StartPlayout() {
       }
       report().Info("StartPlayout complete");
     }
-    playing_ = true;
+    playout().wanted = true;
     return 0;
   }();
   Report(failure);
@@ -316,8 +282,8 @@ int32_t ChEBaseImpl::StopPlayout() {
 
 int32_t ChEBaseImpl::StopPlayoutLocked(DeviceFailure* failure) {
   std::lock_guard<CriticalSectionWrapper> device_guard(device_lock());
-  if (!playing_) return 0;
-  playing_ = false;
+  if (!playout().wanted) return 0;
+  playout().wanted = false;
   capture_.level().Clear();
   if ((failure->error = device()->StopPlayout()) != 0) {
     report().Error("StopPlayout() failed to stop playout");
@@ -335,10 +301,11 @@ int32_t ChEBaseImpl::StartSend() {
     report().ApiCall("StartSend");
     if (!report().RequireInitialized("StartSend()")) return -1;
     if (device()->Recording()) {
-      sending_ = true;  // from now on it is the host's wish, also after a change of devices
+      recording().wanted =
+          true;  // from now on it is the host's wish, also after a change of devices
       return 0;
     }
-    if (IsUnselected(&AudioDeviceModule::RecordingDeviceId)) PrepareRecordingDevice();
+    PrepareMissingDevice(&recording());
     if (const int32_t error = device()->InitRecording(); error != 0) {
       failure.error = error < 1 ? error : kRecordingStartFailedEvent;
       failure.device_code = error < 1 ? 0 : error;
@@ -350,7 +317,7 @@ int32_t ChEBaseImpl::StartSend() {
       return -1;
     }
     report().Info("StartRecording complete");
-    sending_ = true;
+    recording().wanted = true;
     return 0;
   }();
   Report(failure);
@@ -372,8 +339,8 @@ int32_t ChEBaseImpl::StopSend() {
 // The microphone closes whoever opened it.
 int32_t ChEBaseImpl::StopSendLocked(DeviceFailure* failure) {
   std::lock_guard<CriticalSectionWrapper> device_guard(device_lock());
-  const bool was_sending = sending_;
-  sending_ = false;
+  const bool was_sending = recording().wanted;
+  recording().wanted = false;
   if (!was_sending && !device()->Recording()) return 0;
   if ((failure->error = device()->StopRecording()) != 0) {
     report().Error("StopSend() failed to stop recording");
@@ -430,7 +397,7 @@ void ChEBaseImpl::OnErrorIsReported(int32_t code) {
 void ChEBaseImpl::OnWarningIsReported(int32_t code) {
   if (code == kRecordingWarning) {
     // The device may know more: an interruption by another call, or an error of its own.
-    const int32_t answer = Ask(device(), 2);
+    const int32_t answer = Ask(device(), kWhyRecordingWarns);
     int32_t value = 0;
     uint32_t length = sizeof(value);
     if (answer == kReadInterruption || answer == kReadError) {
@@ -453,24 +420,22 @@ void ChEBaseImpl::OnWarningIsReported(int32_t code) {
 
 // Takes the waiting changes of one direction and moves the direction, if the host has started it,
 // to the default communication device.
-template <typename Stop, typename Select, typename Start>
-void ChEBaseImpl::FollowDeviceChanges(int32_t answer, int32_t command, const bool& wanted,
-                                      Stop stop, Select select, Start start) {
+void ChEBaseImpl::FollowDeviceChanges(SoundDirection* direction, int32_t next_change) {
   std::vector<DeviceChange> changes;
   int32_t error = 0;
   {
     std::lock_guard<CriticalSectionWrapper> guard(device_lock());
-    if (Ask(device(), 4) != answer) return;
+    if (Ask(device(), kWhatChanged) != next_change) return;
     DeviceChange change;
     uint32_t length = sizeof(change);
-    while (device()->SoundDeviceControl(command, nullptr, 0, &change, &length) == 0) {
+    while (device()->SoundDeviceControl(next_change, nullptr, 0, &change, &length) == 0) {
       changes.push_back(change);
       length = sizeof(change);
     }
     if (changes.empty()) return;
-    if (wanted) stop();
-    select();
-    if (wanted) error = start();
+    if (direction->wanted) direction->Stop();
+    direction->Select(kDefaultCommunicationDevice);
+    if (direction->wanted) error = direction->Start();
   }
   observer_.Tell([&](AudioEngineObserver& observer) {
     for (const DeviceChange& change : changes) {
@@ -481,21 +446,8 @@ void ChEBaseImpl::FollowDeviceChanges(int32_t answer, int32_t command, const boo
 }
 
 void ChEBaseImpl::OnDeviceChange() {
-  AudioDeviceModule* adm = device();
-  FollowDeviceChanges(
-      kNextRecordingChange, kNextRecordingChange, sending_, [adm] { adm->StopRecording(); },
-      [adm] { adm->SetRecordingDevice(kDefaultCommunicationDevice); },
-      [adm] {
-        const int32_t error = adm->InitRecording();
-        return error != 0 ? error : adm->StartRecording();
-      });
-  FollowDeviceChanges(
-      kNextPlayoutChange, kNextPlayoutChange, playing_, [adm] { adm->StopPlayout(); },
-      [adm] { adm->SetPlayoutDevice(kDefaultCommunicationDevice); },
-      [adm] {
-        const int32_t error = adm->InitPlayout();
-        return error != 0 ? error : adm->StartPlayout();
-      });
+  FollowDeviceChanges(&recording(), kNextRecordingChange);
+  FollowDeviceChanges(&playout(), kNextPlayoutChange);
 }
 
 }  // namespace OrvanRTC

@@ -131,9 +131,8 @@ class ChEBaseImpl : public ChESharedData,
   };
 
   int32_t InitADM(DeviceFailure* failure);
-  bool IsUnselected(int32_t (AudioDeviceModule::*get_id)(char*));
-  void PreparePlayoutDevice();
-  void PrepareRecordingDevice();
+  void PrepareDevice(SoundDirection* direction);
+  void PrepareMissingDevice(SoundDirection* direction);
   void ChooseChannels();
   int32_t InitAPM();
   void InitFarEndProcessing();
@@ -143,9 +142,7 @@ class ChEBaseImpl : public ChESharedData,
   int32_t StopPlayoutLocked(DeviceFailure* failure);
   int32_t StopSendLocked(DeviceFailure* failure);
   void Report(const DeviceFailure& failure);
-  template <typename Stop, typename Select, typename Start>
-  void FollowDeviceChanges(int32_t answer, int32_t command, const bool& wanted, Stop stop,
-                           Select select, Start start);
+  void FollowDeviceChanges(SoundDirection* direction, int32_t next_change);
 
   HostObject<AudioEngineObserver> observer_;
   HostObject<Transport> external_transport_;
@@ -157,9 +154,6 @@ class ChEBaseImpl : public ChESharedData,
   std::unique_ptr<DeviceTests> tests_;
   std::atomic<bool> was_tested_{false};  // the next Init follows a test of the devices
 
-  // What the host has started and not stopped; under the device lock.
-  bool playing_ = false;
-  bool sending_ = false;
   std::atomic<bool> receiving_{false};
   std::atomic<bool> hold_send_{false};
   std::atomic<bool> hold_playout_{false};

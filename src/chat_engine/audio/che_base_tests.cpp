@@ -51,14 +51,14 @@ int32_t ChEBaseImpl::StopTestRecording() {
 }
 
 int32_t ChEBaseImpl::SetTestPlayoutDevice(const char* id) {
-  std::lock_guard<CriticalSectionWrapper> guard(api_lock());
-  tests_->SetPlayoutDevice(id);
+  std::lock_guard<CriticalSectionWrapper> guard(device_lock());
+  playout().tested_device = id ? id : "";
   return 0;
 }
 
 int32_t ChEBaseImpl::SetTestRecordingDevice(const char* id) {
-  std::lock_guard<CriticalSectionWrapper> guard(api_lock());
-  tests_->SetRecordingDevice(id);
+  std::lock_guard<CriticalSectionWrapper> guard(device_lock());
+  recording().tested_device = id ? id : "";
   return 0;
 }
 

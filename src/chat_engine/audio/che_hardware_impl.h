@@ -54,11 +54,11 @@ class ChEHardwareImpl : public ChEHardware {
   bool Begin(const char* operation);
   int32_t RefuseUnsupported(const char* message, const char* operation);
   int32_t GetDeviceName(int32_t index, char* name, char* guid, bool recording);
-  template <typename Select>
-  int32_t ChangePlayoutDevice(Select select);
-  template <typename Select>
-  int32_t ChangeRecordingDevice(int32_t channel, Select select);
-  void PrepareMicrophone();
+  // Device: an id, or a number.
+  template <typename Device>
+  int32_t ChangePlayoutDevice(Device device);
+  template <typename Device>
+  int32_t ChangeRecordingDevice(Device device, int32_t channel);
 
   ChESharedData& shared_;
   Reporter& report_;

@@ -49,70 +49,10 @@ int32_t DeviceTests::InitTestADM(bool for_playout, AudioTransport* engine) {
     return -1;
   }
   playing_ = playing_ && device->Playing();  // the last test may have ended without a stop
-  if (for_playout) {
-    PreparePlayoutDevice();
-  } else {
-    PrepareRecordingDevice();
-  }
+  SoundDirection& direction = for_playout ? shared_.playout() : shared_.recording();
+  direction.Prepare(direction.SelectTested(), "ChEBaseImpl::InitADM()", "testing", kTraceDebugInfo);
   shared_.report().SetInitialized(true);
   return 0;
-}
-
-int32_t DeviceTests::SelectPlayoutDevice() {
-  AudioDeviceModule* device = shared_.device();
-  return playout_device_.empty() ? device->SetPlayoutDevice(kDefaultCommunicationDevice)
-                                 : device->SetPlayoutDevice(playout_device_.c_str());
-}
-
-int32_t DeviceTests::SelectRecordingDevice() {
-  AudioDeviceModule* device = shared_.device();
-  return recording_device_.empty() ? device->SetRecordingDevice(kDefaultCommunicationDevice)
-                                   : device->SetRecordingDevice(recording_device_.c_str());
-}
-
-void DeviceTests::PreparePlayoutDevice() {
-  const auto warn = [this](AudioEngineError code, const char* message) {
-    shared_.report().Warn(code, message, kTraceDebugInfo);
-  };
-  AudioDeviceModule* device = shared_.device();
-  if (SelectPlayoutDevice() != 0) {
-    warn(kDeviceModuleFailed, "ChEBaseImpl::InitADM() failed to set the testing output device");
-  }
-  bool available = false;
-  if (device->SpeakerIsAvailable(&available) != 0) {
-    warn(kSpeakerNotAccessible,
-         "ChEBaseImpl::InitADM() failed to check speaker availability, trying to initialize "
-         "speaker anyway");
-  } else if (!available) {
-    warn(kSpeakerNotAccessible,
-         "ChEBaseImpl::InitADM() speaker not available, trying to initialize speaker anyway");
-  }
-  if (device->InitSpeaker() != 0) {
-    warn(kSpeakerNotAccessible, "ChEBaseImpl::InitADM() failed to initialize the speaker");
-  }
-}
-
-void DeviceTests::PrepareRecordingDevice() {
-  const auto warn = [this](AudioEngineError code, const char* message) {
-    shared_.report().Warn(code, message, kTraceDebugInfo);
-  };
-  AudioDeviceModule* device = shared_.device();
-  if (SelectRecordingDevice() != 0) {
-    warn(kDeviceOperationFailed, "ChEBaseImpl::InitADM() failed to set the testing input device");
-  }
-  bool available = false;
-  if (device->MicrophoneIsAvailable(&available) != 0) {
-    warn(kMicrophoneNotAccessible,
-         "ChEBaseImpl::InitADM() failed to check microphone availability, trying to initialize "
-         "microphone anyway");
-  } else if (!available) {
-    warn(kMicrophoneNotAccessible,
-         "ChEBaseImpl::InitADM() microphone not available, trying to initialize microphone "
-         "anyway");
-  }
-  if (device->InitMicrophone() != 0) {
-    warn(kMicrophoneNotAccessible, "ChEBaseImpl::InitADM() failed to initialize the microphone");
-  }
 }
 
 int32_t DeviceTests::StartTestSend(int32_t interval_ms) {

@@ -5,7 +5,6 @@
 
 #include <cstdint>
 #include <memory>
-#include <string>
 
 #include "chat_engine/audio/engine_callbacks.h"
 #include "chat_engine/audio/shared_data.h"
@@ -33,15 +32,7 @@ class DeviceTests {
   int32_t StartTestRecording(const char* file);
   int32_t StopTestRecording();
 
-  void SetPlayoutDevice(const char* id) { playout_device_ = id ? id : ""; }
-  void SetRecordingDevice(const char* id) { recording_device_ = id ? id : ""; }
-  // The one set above, or the default communication device.
-  int32_t SelectPlayoutDevice();
-  int32_t SelectRecordingDevice();
-
  private:
-  void PreparePlayoutDevice();
-  void PrepareRecordingDevice();
   int32_t OpenFile(const char* file, int32_t bit_rate);
   // 0, or -1 with the message traced.
   int32_t Check(int32_t result, const char* message);
@@ -50,8 +41,6 @@ class DeviceTests {
   HostObject<JitterStatisticsCallback>& jitter_statistics_;
   std::unique_ptr<DeviceTestTransport> transport_;
   bool playing_ = false;
-  std::string playout_device_;  // empty: the default communication device
-  std::string recording_device_;
 };
 
 }  // namespace OrvanRTC

@@ -2,7 +2,7 @@
 
 namespace OrvanRTC {
 
-int32_t Reporter::Fail(AudioEngineError error, const char* message) {
+int32_t Reporter::Fail(AudioEngineError error, std::string_view message) {
   Warn(error, message, kTraceError);
   return -1;
 }
@@ -13,9 +13,9 @@ int32_t Reporter::Fail(AudioEngineError error) {
   return -1;
 }
 
-void Reporter::Warn(AudioEngineError error, const char* message, TraceLevel level) {
+void Reporter::Warn(AudioEngineError error, std::string_view message, TraceLevel level) {
   last_error_ = error;
-  Add(level, "%s (error=%d)", message, error);
+  Add(level, "%.*s (error=%d)", static_cast<int>(message.size()), message.data(), error);
 }
 
 int32_t Reporter::LastError() const {

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <string_view>
 
 #include "chat_engine/audio/error_codes.h"
 #include "system_wrappers/tracer.h"
@@ -17,15 +18,15 @@ class Reporter : public Tracer {
   explicit Reporter(int32_t instance_id) : Tracer(kModuleAudioEngine, instance_id) {}
 
   // Keeps and traces the error. Answers -1, for the caller to return.
-  int32_t Fail(AudioEngineError error, const char* message);
+  int32_t Fail(AudioEngineError error, std::string_view message);
   int32_t Fail(AudioEngineError error);
   // 0, or what Fail answers when the result is not 0.
-  int32_t Check(int32_t result, AudioEngineError error, const char* message) {
+  int32_t Check(int32_t result, AudioEngineError error, std::string_view message) {
     return result == 0 ? 0 : Fail(error, message);
   }
   // For steps after which things go on.
-  void Warn(AudioEngineError error, const char* message, TraceLevel level = kTraceWarning);
-  void WarnIf(bool failed, AudioEngineError error, const char* message,
+  void Warn(AudioEngineError error, std::string_view message, TraceLevel level = kTraceWarning);
+  void WarnIf(bool failed, AudioEngineError error, std::string_view message,
               TraceLevel level = kTraceWarning) {
     if (failed) Warn(error, message, level);
   }

@@ -8,6 +8,7 @@
 #include "chat_engine/audio/engine_callbacks.h"
 #include "chat_engine/audio/output_mixer.h"
 #include "chat_engine/audio/reporter.h"
+#include "chat_engine/audio/sound_direction.h"
 #include "chat_engine/host_object.h"
 #include "modules/audio_coding/audio_coding_module.h"
 #include "modules/audio_device/audio_device_module.h"
@@ -30,6 +31,8 @@ class ChESharedData {
   AudioProcessing* far_end() { return far_end_.get(); }    // the received one
   AudioCodingModule* coding() { return coding_.get(); }    // sending
   AudioDeviceModule* device() { return device_; }
+  SoundDirection& playout() { return playout_; }
+  SoundDirection& recording() { return recording_; }
   OutputMixer* mixer() { return mixer_.get(); }
   ProcessThread* process_thread() { return process_thread_; }
 
@@ -53,6 +56,8 @@ class ChESharedData {
   ProcessThread* process_thread_ = nullptr;
   int32_t audio_layer_ = 0;
   AudioDeviceModule* device_ = nullptr;  // one reference
+  SoundDirection playout_{SoundDirection::kPlayout, device_, &reporter_};
+  SoundDirection recording_{SoundDirection::kRecording, device_, &reporter_};
   std::unique_ptr<AudioCodingModule> coding_;
   std::unique_ptr<OutputMixer> mixer_;
 };

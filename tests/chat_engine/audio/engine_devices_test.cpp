@@ -117,6 +117,28 @@ TEST_F(EngineDevicesTest, MovesWhatRunsToAHeadsetAndBack) {
   }
 }
 
+// A wrong click on a list of devices must not end a call.
+TEST_F(EngineDevicesTest, GoesOnAfterARefusedDevice) {
+  WholeEngine engine;
+  ASSERT_EQ(engine.base->Init(), 0);
+  ASSERT_EQ(engine.base->StartPlayout(), 0);
+  ASSERT_EQ(engine.base->StartSend(), 0);
+  for (const char* refused : {kHeadsetMicrophone, "nothing"}) {
+    EXPECT_EQ(engine.hardware->SetRecordingDevice(refused, 2, false), -1) << refused;
+    EXPECT_EQ(engine.hardware->SetPlayoutDevice(refused), -1) << refused;
+    EXPECT_EQ(Microphone(engine), "sim-microphone");
+    EXPECT_TRUE(engine.impl->device()->Recording()) << refused;
+    EXPECT_TRUE(engine.impl->device()->Playing()) << refused;
+  }
+  // The old one has gone as well: the next good choice is heard.
+  SimAudio_SetState("sim-microphone", SIM_UNPLUGGED);
+  EXPECT_EQ(engine.hardware->SetRecordingDevice(kHeadsetMicrophone, 2, false), -1);
+  EXPECT_FALSE(engine.impl->device()->Recording());
+  SimAudio_SetState("sim-microphone", SIM_ACTIVE);
+  EXPECT_EQ(engine.hardware->SetRecordingDevice("sim-microphone", 2, false), 0);
+  EXPECT_TRUE(engine.impl->device()->Recording());
+}
+
 TEST_F(EngineDevicesTest, ClosesAMicrophoneThatWasOpenBefore) {
   WholeEngine engine;
   ASSERT_EQ(engine.base->Init(), 0);

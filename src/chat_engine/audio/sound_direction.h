@@ -1,0 +1,57 @@
+// One of the two directions of sound, playout or recording, as the engine drives it through the
+// device module.
+#ifndef CHAT_ENGINE_AUDIO_SOUND_DIRECTION_H_
+#define CHAT_ENGINE_AUDIO_SOUND_DIRECTION_H_
+
+#include <cstdint>
+#include <functional>
+#include <string>
+
+#include "chat_engine/audio/reporter.h"
+#include "modules/audio_device/audio_device_module.h"
+
+namespace OrvanRTC {
+
+// All of it under the engine's device lock.
+class SoundDirection {
+ public:
+  struct Kind;  // operations, error codes and texts of a direction
+  static const Kind kPlayout;
+  static const Kind kRecording;
+
+  // The module may be replaced while nothing runs.
+  SoundDirection(const Kind& kind, AudioDeviceModule* const& device, Reporter* report)
+      : kind_(kind), device_(device), report_(*report) {}
+
+  bool Runs() const;
+  int32_t Start();  // initialises first
+  int32_t Stop();
+
+  std::string DeviceId() const;  // empty while none is selected
+  int32_t Select(const std::string& id);
+  int32_t Select(int32_t number);  // an index, or a WindowsDeviceType
+  int32_t SelectTested();          // tested_device, or the default communication device
+
+  // Opens what was selected as far as it goes, and tells what does not: `selected` is the
+  // selection's result, `choice` says what was wanted. Its volume that is missing counts as
+  // `missing`.
+  void Prepare(int32_t selected, const char* caller, const char* choice, TraceLevel missing);
+
+  // Moves to another device, also while sound runs. After a refusal the old one goes on.
+  int32_t Change(const std::function<int32_t()>& select);
+
+  // What the host has started and not stopped, also while no device plays along.
+  bool wanted = false;
+  std::string tested_device;  // that the host chose for tests and calls after them
+
+ private:
+  int32_t Move(const std::function<int32_t()>& select, bool start);
+
+  const Kind& kind_;
+  AudioDeviceModule* const& device_;
+  Reporter& report_;
+};
+
+}  // namespace OrvanRTC
+
+#endif  // CHAT_ENGINE_AUDIO_SOUND_DIRECTION_H_
