@@ -4,29 +4,16 @@
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
-#include <atomic>
 #include <chrono>
-#include <cstdlib>
 #include <memory>
-#include <new>
 #include <vector>
 
+#include "bench/allocations.h"
 #include "common_audio/audio_frame.h"
 #include "modules/audio_coding/audio_coding_module.h"
 #include "modules/audio_coding/band_extension/acm_bwe.h"
 #include "modules/audio_coding/codecs/g722/g722.h"
 #include "tools/recorded_speech.h"
-
-// Out of line, or the compiler takes free() for a mistake.
-static std::atomic<int64_t> allocations;
-
-[[gnu::noinline]] void* operator new(size_t size) {
-  ++allocations;
-  if (void* memory = std::malloc(size)) return memory;
-  throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
-[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }
 
 namespace OrvanRTC {
 namespace {

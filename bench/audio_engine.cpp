@@ -15,33 +15,12 @@
 #include <thread>
 #include <vector>
 
+#include "bench/allocations.h"
 #include "chat_engine/audio/audio_engine_impl.h"
 #include "engine_profile/engine_profile.h"
 #include "system_wrappers/tick_time.h"
 #include "tools/cpu_time.h"
 #include "tools/recorded_speech.h"
-
-// Every allocation of the program passes here, also those of the codec libraries.
-namespace {
-thread_local int64_t allocations = 0;
-}
-extern "C" {
-void* __libc_malloc(size_t size);
-void* __libc_calloc(size_t count, size_t size);
-void* __libc_realloc(void* memory, size_t size);
-void* malloc(size_t size) {
-  ++allocations;
-  return __libc_malloc(size);
-}
-void* calloc(size_t count, size_t size) {
-  ++allocations;
-  return __libc_calloc(count, size);
-}
-void* realloc(void* memory, size_t size) {
-  ++allocations;
-  return __libc_realloc(memory, size);
-}
-}
 
 namespace OrvanRTC {
 namespace {

@@ -19,20 +19,9 @@
 #include <thread>
 #include <vector>
 
+#include "bench/allocations.h"
 #include "platform/sim_audio.h"
 #include "tools/recorded_speech.h"
-
-// Every allocation of the program passes here, also those of the engine's library.
-namespace {
-thread_local int64_t allocations = 0;
-}
-extern "C" {
-void* __libc_malloc(size_t size);
-void* malloc(size_t size) {
-  ++allocations;
-  return __libc_malloc(size);
-}
-}
 
 namespace {
 

@@ -6,14 +6,12 @@
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
-#include <atomic>
-#include <cstdlib>
 #include <map>
 #include <memory>
-#include <new>
 #include <random>
 #include <vector>
 
+#include "bench/allocations.h"
 #include "common_audio/signal_processing/signal_processing.h"
 #include "modules/audio_coding/codecs/pcm16b/pcm16b.h"
 #include "modules/audio_coding/jitter_buffer/background_noise.h"
@@ -23,19 +21,6 @@
 #include "modules/audio_coding/jitter_buffer/sync_buffer.h"
 #include "tools/cpu_time.h"
 #include "tools/recorded_speech.h"
-
-namespace {
-std::atomic<int64_t> allocations;
-}  // namespace
-
-// Not inlined: the compiler would take free() for a mistake.
-[[gnu::noinline]] void* operator new(size_t size) {
-  allocations.fetch_add(1, std::memory_order_relaxed);
-  if (void* memory = std::malloc(size)) return memory;
-  throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
-[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }
 
 namespace OrvanRTC {
 namespace {

@@ -1,8 +1,4 @@
-#include <gtest/gtest.h>
-
-#include "../frames.h"
-#include "modules/audio_processing/audio_buffer.h"
-#include "modules/audio_processing/component_factories.h"
+#include "../echo_component_test.h"
 
 namespace OrvanRTC {
 namespace {
@@ -21,20 +17,8 @@ class MobileThatIsOn final : public EchoControlMobile {
   int32_t GetEchoPath(void*, size_t) const override { return 0; }
 };
 
-class EchoCancellationImplTest : public testing::Test {
- protected:
-  ~EchoCancellationImplTest() override { echo_->Destroy(); }
-
-  int32_t Capture() {
-    AudioFrame frame = MakeFrame(16000);
-    AudioBuffer audio(1, 160);
-    audio.DeinterleaveFrom(&frame);
-    return echo_->ProcessCaptureAudio(&audio);
-  }
-
-  ProcessingContext context_;
-  std::unique_ptr<EchoCancellationComponent> echo_ = CreateEchoCancellation(&context_);
-};
+using EchoCancellationImplTest =
+    EchoComponentTest<EchoCancellationComponent, CreateEchoCancellation>;
 
 TEST_F(EchoCancellationImplTest, NeedsWhatItIsNotGiven) {
   EXPECT_EQ(Capture(), 0);  // disabled

@@ -1,36 +1,14 @@
-#include <gtest/gtest.h>
-
 #include <array>
 #include <filesystem>
 #include <fstream>
 
-#include "../frames.h"
-#include "modules/audio_processing/audio_buffer.h"
-#include "modules/audio_processing/component_factories.h"
+#include "../echo_component_test.h"
 
 namespace OrvanRTC {
 namespace {
 
-class EchoControlMobileImplTest : public testing::Test {
- protected:
-  ~EchoControlMobileImplTest() override { echo_->Destroy(); }
-
-  int32_t Capture() {
-    AudioFrame frame = MakeFrame(16000);
-    AudioBuffer audio(1, 160);
-    audio.DeinterleaveFrom(&frame);
-    return echo_->ProcessCaptureAudio(&audio);
-  }
-  int32_t Render() {
-    AudioFrame frame = MakeFrame(16000);
-    AudioBuffer audio(1, 160);
-    audio.DeinterleaveFrom(&frame);
-    return echo_->ProcessRenderAudio(&audio);
-  }
-
-  ProcessingContext context_;
-  std::unique_ptr<EchoControlMobileComponent> echo_ = CreateEchoControlMobile(&context_);
-};
+using EchoControlMobileImplTest =
+    EchoComponentTest<EchoControlMobileComponent, CreateEchoControlMobile>;
 
 TEST_F(EchoControlMobileImplTest, RefusesWhatDoesNotFit) {
   EXPECT_EQ(Capture(), 0);  // disabled
