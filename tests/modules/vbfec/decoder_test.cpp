@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <chrono>
 #include <future>
 #include <map>
+#include <ostream>
 #include <random>
 #include <string>
 #include <thread>
@@ -53,6 +55,8 @@ struct TimingCase {
   uint8_t payload_type = 36;
   int bandwidth_scale = 1;
 };
+
+void PrintTo(const TimingCase& timing, std::ostream* out) { *out << timing.name; }
 
 // Milliseconds count from the start, and frame numbers are also tenths of the media's seconds.
 const TimingCase kTimingCases[] = {
@@ -188,7 +192,7 @@ INSTANTIATE_TEST_SUITE_P(Cases, FrameTimingTest, testing::ValuesIn(kTimingCases)
                          });
 
 Bytes OnePacket(uint32_t frame, uint32_t timestamp) {
-  FecRtpEncoder encoder;
+  static FecRtpEncoder encoder;
   encoder.Encode(Bytes(500, 1), timestamp, frame, 0);
   return Packets(encoder, 1)[0];
 }
@@ -297,6 +301,7 @@ TEST(FecDecoderTest, TheDecodeThreadHandsOnFramesAndKeepsWhatItUses) {
   auto receiver = std::make_shared<SlowReceiver>(leave.get_future());
   const std::weak_ptr<SlowReceiver> watched_receiver = receiver;
   std::shared_ptr<FecDecoder> decoder = FecDecoder::Create(7, manager);
+  manager->SetFecDecoder(decoder);
   EXPECT_EQ(kFecFrameCompleted, decoder->Decode(OnePacket(0, 90), false));  // before the receiver
   decoder->RegisterFrameCallback(receiver);
   receiver->entered.get_future().wait();
@@ -313,6 +318,48 @@ TEST(FecDecoderTest, TheDecodeThreadHandsOnFramesAndKeepsWhatItUses) {
   }
   EXPECT_TRUE(watched_receiver.expired());
   EXPECT_EQ(1, manager.use_count());
+}
+
+// For the thread sanitizer: packets on two threads, settings and results on others.
+TEST(FecDecoderTest, EveryThreadMayCall) {
+  struct Receiver final : FecFrameReceiver {
+    void OnFecFrame(uint32_t, std::span<const uint8_t>, const ReceivedRtpHeader&,
+                    int32_t) override {
+      manager->ReportDecodeResult(false, ++frames % 5 == 0 ? -1 : 0);
+    }
+    std::shared_ptr<BcManager> manager = std::make_shared<BcManager>(*BcManager::GetInstance(), 7);
+    std::atomic<int> frames = 0;
+  };
+  const auto receiver = std::make_shared<Receiver>();
+  const auto decoder = FecDecoder::Create(7, receiver->manager);
+  receiver->manager->SetFecDecoder(decoder);
+  decoder->RegisterFrameCallback(receiver);
+  std::vector<Bytes> packets;
+  FecRtpEncoder encoder;
+  for (uint32_t frame = 0; frame < 300; ++frame) {
+    for (Bytes& packet : Packets(encoder, encoder.Encode(Bytes(3000, 1), 900 * frame, frame, 3))) {
+      packets.push_back(std::move(packet));
+    }
+  }
+  const auto feed = [&] {
+    for (const Bytes& packet : packets) decoder->Decode(packet, false);
+  };
+  std::thread first(feed);
+  std::thread second(feed);
+  for (int i = 0; i < 50; ++i) {
+    decoder->SetJitterDelayMs(i % 2);
+    if (i % 10 == 0) decoder->SetBandwidthScale(1 + i % 3);
+    decoder->send_intra_request();
+    EXPECT_LE(decoder->UnrepairedLoss(), 1);
+    std::this_thread::yield();
+  }
+  first.join();
+  second.join();
+  receiver->frames = 0;
+  decoder->SetBandwidthScale(1);
+  feed();
+  while (receiver->frames == 0) std::this_thread::yield();
+  EXPECT_TRUE(decoder->StopDecodeThread());
 }
 
 TEST(PictureReportTest, LongReportsLeaveInParts) {

@@ -210,8 +210,10 @@ FecDecoderImpl::Next FecDecoderImpl::ProcessDecode() {
 
 std::unique_ptr<ReceivedFrame> FecDecoderImpl::PickFrame(int64_t now_ms) {
   if (queue_.empty()) return nullptr;
-  const int32_t ahead = TimestampDifference(queue_.back()->timestamp, last_played_timestamp_);
-  if (ahead < jitter_delay_ticks_ && queue_.size() <= kQueueReleasesAt) {
+  const bool held_back =
+      last_played_timestamp_ &&
+      TimestampDifference(queue_.back()->timestamp, *last_played_timestamp_) < jitter_delay_ticks_;
+  if (held_back && queue_.size() <= kQueueReleasesAt) {
     if (head_wait_ms_ < 0) head_wait_ms_ = now_ms;
     if (now_ms - head_wait_ms_ <= kMaxHeadWaitMs) return nullptr;
   }
@@ -241,7 +243,7 @@ void FecDecoderImpl::Reset() {
   queued_bytes_ = 0;
   last_progress_ms_ = -1;
   head_wait_ms_ = -1;
-  last_played_timestamp_ = 0;
+  last_played_timestamp_.reset();
   pictures_.Reset();
   losses_.Restart();
 }

@@ -7,6 +7,7 @@
 #include <deque>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -85,10 +86,10 @@ class FecDecoderImpl final : public FecDecoder {
   size_t queued_bytes_ = 0;
   int64_t last_progress_ms_ = -1;  // a frame was released, or the first packet after a reset
   int64_t head_wait_ms_ = -1;      // since when the queue's head has been held back
-  uint32_t last_played_timestamp_ = 0;
-  int32_t last_handed_out_ = 0;     // frame number, for the decoder's result
-  int32_t jitter_delay_ticks_ = 0;  // 90 kHz
-  int32_t payload_type_ = 100;      // class of the last packet
+  std::optional<uint32_t> last_played_timestamp_;  // none: the next frame need not wait
+  int32_t last_handed_out_ = 0;                    // frame number, for the decoder's result
+  int32_t jitter_delay_ticks_ = 0;                 // 90 kHz
+  int32_t payload_type_ = 100;                     // class of the last packet
   bool intra_request_pending_ = true;
 
   PictureReport pictures_;
