@@ -27,8 +27,6 @@ struct h264_nal_t {
   int32_t i_ref_idc;
   int32_t i_type;
   int32_t b_long_startcode;
-  int32_t i_first_mb;  // of a slice, as the next
-  int32_t i_last_mb;
   int32_t i_payload;  // Bytes: first of the raw payload, then of the unit as it is sent.
   uint8_t* p_payload;
 };

@@ -61,8 +61,6 @@ struct h264_frames_t {
   int32_t i_last_idr;
   int32_t i_input;  // number of the next input picture
   int32_t i_max_ref0;
-  int32_t i_delay;
-  int64_t i_largest_pts;
   int32_t b_have_lowres;
 };
 
@@ -109,11 +107,6 @@ struct h264_t {
   int32_t i_nal_type;
   int32_t i_nal_ref_idc;
   int32_t i_idr_pic_id;
-  int64_t i_disp_fields;
-  int32_t i_disp_fields_last_frame;
-  int64_t i_prev_duration;  // fields, as the next two
-  int64_t i_coded_fields;
-  int64_t i_cpb_delay;
 
   // By h264_cqm_list and QP. Lists may share a table.
   const uint16_t (*quant4_mf[4])[16];
@@ -139,7 +132,6 @@ struct h264_t {
   h264_frame_t* fdec;
   int32_t i_ref[2];
   h264_frame_t* fref[2][H264_REF_MAX + 3];
-  h264_frame_t* fref_nearest[2];
 
   h264_coefficients_t dct;
   h264_mb_t mb;
@@ -148,7 +140,6 @@ struct h264_t {
   uint8_t* intra_border_backup[2][2];
   h264_deblock_strength_t* deblock_strength[2];  // by row parity, one for each macroblock
   uint8_t* scratch_buffer;
-  uint8_t* scratch_buffer2;
 
   h264_ratecontrol_t* rc;
   h264_lookahead_t* lookahead;

@@ -40,25 +40,19 @@ struct h264_frame_t {
 
   int32_t i_poc;
   int32_t i_type;
-  int32_t i_forced_type;
   int32_t i_qpplus1;
   int64_t i_pts;
   int64_t i_dts;
   int64_t i_reordered_pts;
-  int64_t i_duration;  // fields, as the next three
+  int64_t i_duration;  // fields, as the next
   int64_t i_cpb_duration;
-  int64_t i_cpb_delay;
-  int64_t i_dpb_output_delay;
   float f_duration;  // seconds
   int32_t i_frame;   // number of the input picture; acknowledgements name it
-  int32_t i_coded;
-  int64_t i_field_cnt;
   int32_t i_frame_num;
   int32_t b_kept_as_ref;
   int32_t i_pic_struct;
   int32_t b_keyframe;
   uint8_t b_fdec;  // 1: a reconstruction, 0: an input picture
-  uint8_t i_bframes;
   float f_qp_avg_rc;
   float f_qp_avg_aq;
   float f_crf_avg;
@@ -78,7 +72,6 @@ struct h264_frame_t {
 
   h264_weight_t weight[H264_REF_MAX][3];  // by reference and plane (Y, U, V)
   uint8_t* weighted[H264_REF_MAX];        // luma of each reference as motion search sees it
-  int32_t i_lines_weighted;
 
   // By macroblock, of a reconstruction; list 1 is null.
   int8_t* mb_type;
@@ -87,8 +80,7 @@ struct h264_frame_t {
   int16_t (*mv16x16)[2];  // entry -1 is zero
   int8_t* ref[2];         // 4 for each macroblock
   int32_t i_ref[2];       // how many references it had
-  int32_t ref_poc[2][H264_REF_MAX];
-  int16_t inv_ref_poc;  // 256 / distance to its first reference
+  int16_t inv_ref_poc;    // 256 / distance to its first reference
 
   // Half-resolution analysis of an input picture, by distance to its references: 0 for none, 1 for
   // the picture before. Only what the number of B pictures needs is allocated.
@@ -98,7 +90,6 @@ struct h264_frame_t {
   int32_t i_cost_est[H264_DISTANCES][H264_DISTANCES];      // -1: not computed, as the next two
   int32_t i_cost_est_aq[H264_DISTANCES][H264_DISTANCES];
   int32_t* i_row_satds[H264_DISTANCES][H264_DISTANCES];
-  int32_t i_intra_mbs[H264_DISTANCES];
   int32_t i_satd;
   int32_t* i_row_satd;
   int32_t* i_row_bits;

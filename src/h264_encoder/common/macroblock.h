@@ -226,7 +226,6 @@ struct h264_mb_t {
   // too.
   int32_t i_skip_intra;
   int32_t b_skip_mc;  // the prediction is in place
-  int32_t b_reencode_mb;
   int32_t ip_offset;
 
   h264_mb_pic_t pic;
@@ -237,8 +236,6 @@ struct h264_mb_t {
   int32_t i_last_qp;
   int32_t i_last_dqp;
   int32_t b_variable_qp;
-  int32_t i_chroma_lambda2_offset;
-  int32_t ref_blind_dupe;  // -1: none
 };
 
 }  // namespace OrvanRTC

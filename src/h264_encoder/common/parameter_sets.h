@@ -39,7 +39,6 @@ struct h264_vui_t {
   // Not written; rate control counts with them.
   int32_t i_bit_rate_unscaled;  // bit/s
   int32_t i_cpb_size_unscaled;  // bits
-  int32_t b_pic_struct_present;
   int32_t b_bitstream_restriction;
   int32_t b_motion_vectors_over_pic_boundaries;
   int32_t i_max_bytes_per_pic_denom;
@@ -128,7 +127,6 @@ struct h264_slice_header_t {
   const h264_pps_t* pps;
   int32_t i_type;
   int32_t i_first_mb;
-  int32_t i_last_mb;
   int32_t i_pps_id;
   int32_t i_frame_num;
   int32_t i_idr_pic_id;  // -1: no IDR

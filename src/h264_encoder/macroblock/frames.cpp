@@ -137,7 +137,6 @@ h264_frame_t* h264_frame_new(const h264_t* h, int b_fdec) {
   frame->i_pts = -1;
   frame->i_frame = -1;
   frame->i_frame_num = -1;
-  frame->i_field_cnt = -1;
   frame->i_lines_completed = -1;
   if (b_fdec) {
     ++frame->mv16x16;
@@ -203,7 +202,7 @@ int h264_frame_copy_picture(const h264_t* h, h264_frame_t* frame, const h264_pic
 
   const bool known_type =
       picture->i_type >= H264_TYPE_AUTO && picture->i_type <= H264_TYPE_KEYFRAME;
-  frame->i_type = frame->i_forced_type = known_type ? picture->i_type : H264_TYPE_AUTO;
+  frame->i_type = known_type ? picture->i_type : H264_TYPE_AUTO;
   frame->i_qpplus1 = picture->i_qpplus1;
   frame->i_pts = frame->i_reordered_pts = picture->i_pts;
   frame->i_pic_struct = picture->i_pic_struct;

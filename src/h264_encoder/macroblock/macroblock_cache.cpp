@@ -372,7 +372,6 @@ void h264_macroblock_slice_init(h264_t* h) {
   mb.partition = fdec->mb_partition;
 
   fdec->i_ref[0] = h->i_ref[0];
-  for (int i = 0; i < h->i_ref[0]; ++i) fdec->ref_poc[0][i] = h->fref[0][i]->i_poc;
   std::memset(mb.cache.ref, -2, sizeof(mb.cache.ref));
   if (h->i_ref[0] > 0) {
     const int distance = fdec->i_poc - h->fref[0][0]->i_poc;

@@ -383,11 +383,9 @@ void h264_reference_build_list(h264_t* h, int i_poc) {
   h->fref[0][count] = nullptr;
   if (call && ext.i_bcmltnum > 1) PlanMarking(h);
   ChooseHead(h, count);
-  h->fref_nearest[0] = h->fref[0][0];
 
   // All usages predict from one picture.
   h->i_ref[0] = h->mb.pic.i_fref[0] = std::min(count, 1);
-  h->mb.ref_blind_dupe = -1;
   SetUpWeights(h);
   ext.i_ref_frame_id = h->fref[0][0]->i_frame;
 }

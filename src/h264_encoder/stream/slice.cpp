@@ -167,7 +167,6 @@ int h264_slices_write(h264_t* h) {
   const size_t row_bytes = kMacroblockBytes * h->mb.i_mb_width;
   if (h264_bitstream_check_buffer(h, row_bytes) < 0) return -1;
   h264_nal_start(h, h->i_nal_type, h->i_nal_ref_idc);
-  h->out.nal[h->out.i_nal].i_last_mb = h->sh.i_last_mb;
   StartSlice(h);
 
   const bool strengths = IsDeblocked(h);

@@ -97,7 +97,6 @@ void h264_slice_init(h264_t* h, int i_nal_type, int i_global_qp) {
   sh->sps = &h->sps;
   sh->pps = &h->pps;
   sh->i_first_mb = 0;
-  sh->i_last_mb = h->mb.i_mb_count - 1;
   sh->i_pps_id = h->pps.i_id;
   sh->i_frame_num = h->i_frame_num;
   sh->i_idr_pic_id = idr ? h->i_idr_pic_id : -1;

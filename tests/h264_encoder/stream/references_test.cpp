@@ -1,0 +1,152 @@
+// Which picture comes to be predicted from, and what the decoder is told to keep, as the far end's
+// reports come in.
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <deque>
+#include <memory>
+#include <vector>
+
+#include "h264_encoder/stream/references.h"
+#include "system_wrappers/aligned_malloc.h"
+
+namespace OrvanRTC {
+namespace {
+
+class H264References : public testing::Test {
+ protected:
+  H264References() : memory_(h264_malloc(sizeof(h264_t))), h(*static_cast<h264_t*>(memory_.get())) {
+    std::memset(memory_.get(), 0, sizeof(h264_t));
+    h.param.i_usage = kH264UsageCall;
+    h.param.i_frame_reference = 16;
+    h.param.ext.i_bcmltnum = 15;
+    h.param.ext.i_syncinterval = 5;
+    h.fenc = &fenc_;
+    h.fdec = &fdec_;
+  }
+
+  // Oldest first; long-term ones before all others.
+  h264_frame_t* Keep(int number, int long_term_idx = -1) {
+    h264_frame_t& frame = frames_.emplace_back();
+    frame.i_frame = frame.i_frame_num = number;
+    frame.i_poc = 2 * number;
+    frame.i_type = H264_TYPE_P;
+    frame.b_long_term = long_term_idx >= 0;
+    frame.i_long_term_idx = long_term_idx;
+    int count = 0;
+    while (h.frames.reference[count]) ++count;
+    h.frames.reference[count] = &frame;
+    return &frame;
+  }
+
+  void Acknowledge(int id, int status = 1) {
+    h.param.ext.ack[h.param.ext.i_ack_count++] = {id, status};
+  }
+
+  // The picture that `number` is predicted from.
+  const h264_frame_t* Code(int number, int type = H264_TYPE_P) {
+    h.i_frame = h.i_frame_num = fenc_.i_frame = fdec_.i_frame = number;
+    fenc_.i_type = type;
+    h.sh.i_mmco_command_count = 0;
+    h264_ack_process(&h);
+    h264_reference_build_list(&h, 2 * number);
+    return h.i_ref[0] ? h.fref[0][0] : nullptr;
+  }
+
+  std::unique_ptr<void, AlignedFree> memory_;
+  h264_t& h;
+
+ private:
+  h264_frame_t fenc_ = {};
+  h264_frame_t fdec_ = {};
+  std::deque<h264_frame_t> frames_;
+};
+
+TEST_F(H264References, SyncPicturesGoBackToAConfirmedOne) {
+  h264_frame_t* const confirmed = Keep(10, 0);
+  h264_frame_t* const last = Keep(19);
+  Acknowledge(10);
+  for (int i = 0; i < 4; ++i) EXPECT_EQ(Code(20), last);
+  EXPECT_EQ(Code(20), confirmed);
+  EXPECT_EQ(h.param.ext.i_ref_frame_id, 10);
+  EXPECT_EQ(Code(20), last);
+}
+
+TEST_F(H264References, OneLongTermPictureStaysConfirmed) {
+  h264_frame_t* const far = Keep(5, 0);
+  h264_frame_t* const near = Keep(15, 1);
+  h264_frame_t* const farther = Keep(3, 2);
+  Acknowledge(5);
+  Code(20);
+  EXPECT_EQ(far->b_acknowledged, 1);
+  Acknowledge(15);
+  Code(20);
+  EXPECT_EQ(far->b_acknowledged, 0);
+  EXPECT_EQ(near->b_acknowledged, 1);
+  Acknowledge(3);
+  Code(20);
+  EXPECT_EQ(farther->b_acknowledged, 0);
+  EXPECT_EQ(near->b_acknowledged, 1);
+  Acknowledge(15, 0);
+  Code(20);
+  EXPECT_EQ(near->b_acknowledged, 0);
+}
+
+TEST_F(H264References, LateReportsSpreadLongTermPictures) {
+  Keep(0, 0);
+  h.param.ext.i_key_period_start = 50;
+  Acknowledge(49);   // from before the key picture
+  Acknowledge(100);  // not coded yet
+  Acknowledge(-7);
+  Code(100);
+  EXPECT_EQ(h.param.ext.i_delay_class, 0);
+  const struct {
+    int delay;
+    int delay_class;
+    int spacing;
+  } kCases[] = {{8, 1, 2}, {9, 2, 4}, {24, 2, 4}, {25, 4, 8}, {8, 1, 8}};
+  for (const auto& c : kCases) {
+    Acknowledge(100 - c.delay);
+    Code(100);
+    EXPECT_EQ(h.param.ext.i_delay_class, c.delay_class) << c.delay;
+    EXPECT_EQ(h.param.ext.i_lt_spacing, c.spacing) << c.delay;
+  }
+}
+
+TEST_F(H264References, AnIntraPictureClearsTheDecodersBuffer) {
+  Code(40, H264_TYPE_I);
+  ASSERT_EQ(h.sh.i_mmco_command_count, 18);
+  EXPECT_EQ(h.sh.mmco[0].i_op, MMCO_MAX_LONG_TERM_IDX);
+  EXPECT_EQ(h.sh.mmco[0].i_max_long_term_idx_plus1, 15);
+  for (int i = 1; i <= 16; ++i) {
+    EXPECT_EQ(h.sh.mmco[i].i_op, MMCO_UNMARK_SHORT_TERM);
+    EXPECT_EQ(h.sh.mmco[i].i_difference_of_pic_nums_minus1, i - 1);
+  }
+  EXPECT_EQ(h.sh.mmco[17].i_op, MMCO_MARK_CURRENT_LONG_TERM);
+
+  // With one long-term picture allowed and there, nothing is said.
+  Keep(39, 0);
+  h.param.ext.i_bcmltnum = 1;
+  Code(41, H264_TYPE_I);
+  EXPECT_EQ(h.sh.i_mmco_command_count, 0);
+}
+
+TEST_F(H264References, LongTermPicturesStandFirstByIndex) {
+  h264_frame_t* const lt0 = Keep(1, 0);
+  h264_frame_t* const lt2 = Keep(2, 2);
+  h264_frame_t* const s5 = Keep(5);
+  h264_frame_t* const s6 = Keep(6);
+  h264_frame_t lt1 = *lt0;
+  lt1.i_long_term_idx = 1;
+  h264_frame_t** const set = h.frames.reference;
+  h264_frame_push(set, &lt1);
+  EXPECT_EQ(std::vector<h264_frame_t*>(set, set + 6),
+            (std::vector<h264_frame_t*>{lt0, &lt1, lt2, s5, s6, nullptr}));
+  EXPECT_EQ(h264_frame_shift(set), s5);
+  EXPECT_EQ(h264_frame_shift(set), s6);
+  EXPECT_EQ(h264_frame_shift(set), nullptr);
+  EXPECT_EQ(set[2], lt2);
+}
+
+}  // namespace
+}  // namespace OrvanRTC
