@@ -38,9 +38,9 @@ std::vector<int16_t> Say(const std::string& language, const std::vector<Stretch>
 }
 
 // Other stages than echo control stay off: they change levels, too.
-std::string Profile(const std::string& echo_control) {
-  return R"({"audioEngine": {"applicationMode": 1, "codec": "L16", "nsOn": false, "agcOn": false, )" +
-         echo_control + "}}";
+std::string Profile(const std::string& echo_control, const std::string& codec = "L16") {
+  return R"({"audioEngine": {"applicationMode": 1, "nsOn": false, "agcOn": false, "codec": ")" +
+         codec + "\", " + echo_control + "}}";
 }
 
 double LevelDb(const std::vector<int16_t>& sound, Stretch stretch) {
@@ -95,9 +95,11 @@ std::vector<int16_t> WithNoise(std::vector<int16_t> said) {
 
 using Rooms = std::vector<CallSide::Room>;
 
-std::unique_ptr<TwoEngineCall> Call(const std::string& echo_control, const Rooms& rooms) {
-  const CallSide a{
-      .profile = Profile(R"("aecOn": true)"), .said = WithNoise(Say("it", kATalks)), .rooms = {}};
+std::unique_ptr<TwoEngineCall> Call(const std::string& echo_control, const Rooms& rooms,
+                                    const std::string& codec_of_a = "L16") {
+  const CallSide a{.profile = Profile(R"("aecOn": true)", codec_of_a),
+                   .said = WithNoise(Say("it", kATalks)),
+                   .rooms = {}};
   const CallSide b{.profile = Profile(echo_control), .said = Say("fr", kBTalks), .rooms = rooms};
   return std::make_unique<TwoEngineCall>(a, b, kShortCall);
 }
@@ -110,15 +112,17 @@ TEST(EchoCallTest, TheOtherSideDoesNotComeBack) {
     const char* echo_control;
     Rooms rooms;
     bool states_loss;  // of a path that stays as it is
+    const char* codec_of_a = "L16";
   } kCases[] = {
       {"as the device says", R"("aecOn": true)", {{0, 60, 0.5f}}, true},
       {"later than the device says", R"("aecOn": true)", {{0, 200, 0.5f}}, true},
       {"speaker moved", R"("aecOn": true)", {{0, 60, 0.5f}, {4, 65, 0.3f}}, false},
       {"mobile control", R"("aecMode": 4)", {{0, 60, 0.5f}}, false},
+      {"a mix at 48 kHz", R"("aecOn": true)", {{0, 60, 0.5f}}, true, "OPUSFB"},
   };
   const std::unique_ptr<TwoEngineCall> plain = Call(R"("aecOn": false)", {{0, 60, 0.5f}});
   std::vector<std::unique_ptr<TwoEngineCall>> calls;
-  for (const auto& c : kCases) calls.push_back(Call(c.echo_control, c.rooms));
+  for (const auto& c : kCases) calls.push_back(Call(c.echo_control, c.rooms, c.codec_of_a));
 
   const std::vector<int16_t> b_said = Say("fr", kBTalks);
   const std::vector<int16_t>& plain_heard = plain->a().heard;
@@ -136,7 +140,7 @@ TEST(EchoCallTest, TheOtherSideDoesNotComeBack) {
     SCOPED_TRACE(kCases[i].name);
     // Echo control has to find its way again after lost sound, which is another matter.
     for (int attempt = 0; attempt < 3 && HasLostSound(*calls[i]); ++attempt) {
-      calls[i] = Call(kCases[i].echo_control, kCases[i].rooms);
+      calls[i] = Call(kCases[i].echo_control, kCases[i].rooms, kCases[i].codec_of_a);
     }
     if (HasLostSound(*calls[i])) {
       is_busy = true;

@@ -119,6 +119,25 @@ TEST(LoopCall, MutesAndGoesOnWithTheNextNumber) {
   EXPECT_EQ(after.front().sequence_number, before.back().sequence_number + 1);
 }
 
+// Nobody may be heard who chose not to be, also before the call.
+TEST(LoopCall, KeepsAMicrophoneOffThatWasOffBefore) {
+  const std::function<int32_t(ChatEngine*)> kChoices[] = {
+      [](ChatEngine* engine) { return engine->setBoolParameter("che.audio.mute_me", true); },
+      [](ChatEngine* engine) { return engine->setIntParameter("che.universal.specific.mode", 2); }};
+  for (const auto& choose : kChoices) {
+    LoopHost host(kLoopProfile);
+    ASSERT_EQ(host.engine->InitAudio(&host), 0);
+    choose(host.engine);
+    ASSERT_TRUE(host.Begin());
+    Sleep(200);
+    EXPECT_TRUE(host.TakeSent().empty());
+    host.engine->StopCall();
+    ASSERT_EQ(host.engine->StartCall(), 0);
+    Sleep(200);
+    EXPECT_FALSE(host.TakeSent().empty()) << "the choice held for one call";
+  }
+}
+
 TEST(LoopCall, StartsOnceThereAreDevices) {
   SimAudio_SetState("sim-speakers", SIM_UNPLUGGED);
   SimAudio_SetState("sim-microphone", SIM_UNPLUGGED);

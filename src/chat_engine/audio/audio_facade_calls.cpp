@@ -111,28 +111,23 @@ int32_t AudioFacadeImpl::startCall() {
   std::lock_guard<std::recursive_mutex> guard(call_lock_);
   if (!engine_ || in_call_) return -1;
   EndTests();
-  receive_only_ = false;
-  if (!StartEngine(ProfileInt("appMode", 0) != kReceiveOnlyMode)) return -1;
-  muted_ = false;
-  base_->SuppressCaptureLevelReport(false);
-  ReadRoute();
-  return 0;
+  return StartEngine() ? 0 : -1;
 }
 
 // A muted user and one who only listens stay what they are.
 int32_t AudioFacadeImpl::restart() {
   std::lock_guard<std::recursive_mutex> guard(call_lock_);
   if (!engine_) return -1;
+  const bool muted = muted_, receive_only = receive_only_;
   stopCall();
+  muted_ = muted;
+  receive_only_ = receive_only;
   EndTests();
   base_->Terminate();
-  if (!StartEngine(ProfileInt("appMode", 0) != kReceiveOnlyMode && !receive_only_)) return -1;
-  ReadRoute();
-  if (muted_) setMuteStatus(true);
-  return 0;
+  return StartEngine() ? 0 : -1;
 }
 
-bool AudioFacadeImpl::StartEngine(bool sends) {
+bool AudioFacadeImpl::StartEngine() {
   if (base_->Init(stereo_recording_) != 0) return false;
   hardware_->SetAudioMode(ProfileInt("audioMode", 3));
   CodecInst codec;
@@ -142,8 +137,11 @@ bool AudioFacadeImpl::StartEngine(bool sends) {
   if (base_->StartReceive() != 0 || base_->StartPlayout() != 0) return false;
   // Before the first block: gain control that is not wanted would turn the microphone up or down.
   processing_->SetAgcStatus(ProfileBool("agcOn", true), 1);
+  const bool sends = ProfileInt("appMode", 0) != kReceiveOnlyMode && !receive_only_;
   if (sends && base_->StartSend() != 0) return false;
   in_call_ = true;
+  base_->SuppressCaptureLevelReport(muted_);
+  ReadRoute();
   return true;
 }
 
@@ -173,6 +171,8 @@ int32_t AudioFacadeImpl::stopCall() {
   network_->DeRegisterChETransport();
   hardware_->SetAudioMode(0);
   in_call_ = false;
+  // What was chosen in a call ends with it; what is chosen now holds in the next one.
+  muted_ = receive_only_ = false;
   return 0;
 }
 

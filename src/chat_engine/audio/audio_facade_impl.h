@@ -163,7 +163,7 @@ class AudioFacadeImpl final : public AudioFacadeControl,
   bool TakeInterfaces();
   void DropEngine();
   void ReadProcessingSwitches();
-  bool StartEngine(bool sends);
+  bool StartEngine();
   void ReadRoute();
   void ApplyEchoControl(int32_t magic_id, int32_t route_kind);
   bool BeginTest(Test test);
@@ -194,7 +194,7 @@ class AudioFacadeImpl final : public AudioFacadeControl,
   std::atomic<bool> in_call_{false};
   std::atomic<bool> interrupted_{false};
   std::atomic<bool> muted_{false};
-  std::atomic<bool> receive_only_{false};  // chosen during a call, and kept over a restart
+  std::atomic<bool> receive_only_{false};  // like muted_: for this call, or the next one
   std::atomic<int32_t> codec_index_{0};
   std::atomic<bool> red_on_{false};
   std::atomic<int32_t> frames_per_packet_{1};

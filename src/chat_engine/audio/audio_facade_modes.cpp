@@ -104,8 +104,8 @@ int32_t AudioFacadeImpl::selectApplicationMode() {
 
 int32_t AudioFacadeImpl::setApplicationSpecificMode(int32_t type) {
   if (type == 1) SetProfile("soloMode", true);
+  receive_only_ = type == 2;
   if (type == 2) {
-    receive_only_ = true;
     if (base_) base_->StopSend();
     SetProfile("receiveMode", true);
     SetProfile("soloMode", false);

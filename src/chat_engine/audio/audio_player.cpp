@@ -84,7 +84,7 @@ void AudioPlayer::GetAudioFrame(AudioFrame* frame) {
   if (!CountPull()) return;
   statistics_.Tell(
       [this](JitterStatisticsCallback& callback) { callback.OnPull(uid_, TickTime::NowMs(), 0); });
-  if (++pulls_ >= kPullsPerReport) ReportReception(frame->samples_per_channel_);
+  if (++pulls_ >= kPullsPerReport) ReportReception();
 }
 
 // False when the jitter buffer has no answer.
@@ -98,18 +98,19 @@ bool AudioPlayer::CountPull() {
   return true;
 }
 
-void AudioPlayer::ReportReception(int32_t samples_per_channel) {
+void AudioPlayer::ReportReception() {
   int32_t last = -1, first = -1;
   if (coding_->ExtractedSequenceRange(&last, &first) == -1) last = first = -1;
   if (delay_count_ < 20) largest_delay_ = 0;
   AcmNetworkStatistics network{};
   coding_->NetworkStatistics(&network);
 
-  const int32_t samples = std::max(samples_per_channel, 1);
+  CodecInst codec;
+  const int32_t rate = coding_->ReceiveCodec(&codec) == 0 ? std::max(codec.plfreq, 1000) : 16000;
   AudioReceiveStats& host = report_.host;
   host.reserved = 130;
   host.lost_frames = static_cast<int16_t>(network.lost_frames);
-  host.largest_delay_ms = static_cast<int32_t>(largest_delay_ * 10 / samples);
+  host.largest_delay_ms = static_cast<int32_t>(largest_delay_ * 1000 / rate);
   host.longest_loss_burst = network.longest_loss_burst;
   host.first_sequence_number = first;
   host.last_sequence_number = last;
@@ -123,7 +124,7 @@ void AudioPlayer::ReportReception(int32_t samples_per_channel) {
   for (int i = 0; i < 6; ++i) host.frame_counts[i] = static_cast<int16_t>(counts[i]);
 
   average_delay_ms_ =
-      delay_count_ == 0 ? 0 : static_cast<int32_t>(delay_sum_ / delay_count_ * 10 / samples);
+      delay_count_ == 0 ? 0 : static_cast<int32_t>(delay_sum_ / delay_count_ * 1000 / rate);
   report_.average_delay_ms = average_delay_ms_;
   report_.loss_percent = Percent(network.packet_loss_rate);
   report_.lost_redundant_frames = network.lost_redundant_frames;

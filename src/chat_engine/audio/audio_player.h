@@ -45,7 +45,7 @@ class AudioPlayer {
  private:
   bool TakeCodec(uint8_t payload_type);
   bool CountPull();
-  void ReportReception(int32_t samples_per_channel);
+  void ReportReception();
 
   const uint32_t uid_;
   const std::unique_ptr<AudioCodingModule> coding_;
@@ -60,7 +60,7 @@ class AudioPlayer {
   int32_t layout_frames_ = 1;
   int32_t layout_interleave_ = 0;
 
-  // Of the current report period, in samples; the render thread's.
+  // Of the current report period, in samples at the codec's rate; the render thread's.
   int32_t pulls_ = 0;
   int64_t largest_delay_ = 0;
   int64_t delay_sum_ = 0;

@@ -85,10 +85,11 @@ int32_t OutputMixerImpl::MixingRate() {
     return rate <= 0 ? 48000 : SupportedRate(rate);
   }
   if (GetAudioFrameObserver().IsSet()) return near_end_->sample_rate_hz();
+  const int32_t lowest = Settings().band_extension ? 16000 : 8000;
   int32_t rate = 0;
   for (const Player& player : playing_) {
     CodecInst codec;
-    if (player->coding().ReceiveCodec(&codec) == 0) rate = std::max(rate, codec.plfreq);
+    if (player->coding().ReceiveCodec(&codec) == 0) rate = std::max({rate, lowest, codec.plfreq});
   }
   return rate == 0 ? 32000 : rate;
 }
@@ -107,6 +108,7 @@ int32_t OutputMixerImpl::MixPlayout(uint32_t samples_per_channel, uint8_t bytes_
     const bool plays_file = file_.Play(&mixed_);
     if (!plays_file) Silence(&mixed_, near_end_->sample_rate_hz(), 1);
     OfferToObserver(&mixed_);
+    GiveReference(&mixed_);
     if (!plays_file) {
       memset(samples, 0, size_t{samples_per_channel} * bytes_per_sample);
       return 0;
@@ -122,10 +124,10 @@ int32_t OutputMixerImpl::MixPlayout(uint32_t samples_per_channel, uint8_t bytes_
     MixMono(rate);
   }
   if (Settings().recap) ReportRecap();
-  if (reports_volume_ && !stereo) ReportVolumes();  // only the conference mixer measures
+  if (reports_volume_) ReportVolumes();
   AddFile(stereo);
   OfferToObserver(&mixed_);
-  TellEchoControl();
+  TellProcessing();
   if (stereo) {
     SpreadToStereo();
     ChooseStereoPlaces();
@@ -173,8 +175,10 @@ void OutputMixerImpl::MixStereo(int32_t rate) {
     playing_[0]->place = StereoPlace::kLeft;
     playing_[1]->place = StereoPlace::kRight;
   }
+  const bool measures = reports_volume_;
   for (const Player& player : playing_) {
     Pull(*player, rate);
+    if (measures) conference_->AddParticipantFrame(player->uid(), work_);
     if (work_.num_channels_ == 2) {
       AudioFrameOps::StereoToMonoSamples(work_.data_, work_.samples_per_channel_, work_.data_);
       work_.num_channels_ = 1;
@@ -186,6 +190,7 @@ void OutputMixerImpl::MixStereo(int32_t rate) {
     if (place != StereoPlace::kCentre) work_ *= kFarEar;
     far_ear += work_;
   }
+  if (measures) conference_->Process();  // for the levels alone
   mixed_.CopyFrom(left_);
   mixed_ += right_;
 }
@@ -294,9 +299,18 @@ void OutputMixerImpl::AnalyzeAtRate(const AudioFrame& played, int32_t rate) {
   near_end_->AnalyzeReverseStream(&reference_);
 }
 
-// The echo control hears what the speaker plays, in mono and at its own rate. Where the mix has
-// that form it goes there itself, since render compression changes what is played.
-void OutputMixerImpl::TellEchoControl() {
+// The echo control hears what the speaker plays, whoever made it, at its own rate. Where the sound
+// has that rate it goes there itself, since render compression changes what is played.
+void OutputMixerImpl::GiveReference(AudioFrame* played) {
+  const int32_t rate = near_end_->sample_rate_hz();
+  if (played->sample_rate_hz_ == rate && rate <= kHighestProcessingRate) {
+    near_end_->AnalyzeReverseStream(played);
+  } else {
+    AnalyzeAtRate(*played, rate);
+  }
+}
+
+void OutputMixerImpl::TellProcessing() {
   AudioFrame* played = &mixed_;
   if (mixed_.num_channels_ == 2) {
     work_.CopyFrom(mixed_);
@@ -307,13 +321,8 @@ void OutputMixerImpl::TellEchoControl() {
   if (near_end_->is_call_recording() || near_end_->is_far_end_recording()) {
     near_end_->PushFarEndTap(played->data_, played->samples_per_channel_);
   }
+  GiveReference(played);
   if (mixed_.sample_rate_hz_ > kHighestProcessingRate) return;
-  const int32_t rate = near_end_->sample_rate_hz();
-  if (played->sample_rate_hz_ == rate) {
-    near_end_->AnalyzeReverseStream(played);
-  } else {
-    AnalyzeAtRate(*played, rate);
-  }
   near_end_->ApplyRenderGain(&mixed_);
   near_end_->FeedRenderLoudness(&mixed_);
 }

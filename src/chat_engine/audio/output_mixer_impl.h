@@ -69,6 +69,7 @@ class OutputMixerImpl final : public OutputMixer {
     int32_t routing = 1;
     int32_t dtx_mode = 0;
     bool recap = false;
+    bool band_extension = false;
     bool operator==(const PlayerSettings&) const = default;
   };
 
@@ -92,7 +93,8 @@ class OutputMixerImpl final : public OutputMixer {
   void ReportRecap();
   void ReportVolumes();
   void OfferToObserver(AudioFrame* frame);
-  void TellEchoControl();
+  void TellProcessing();
+  void GiveReference(AudioFrame* played);  // mono
   void AnalyzeAtRate(const AudioFrame& played, int32_t rate);
   int32_t PutOut(uint32_t samples_per_channel, uint8_t channels, uint32_t rate, void* samples,
                  uint32_t& samples_out);

@@ -29,6 +29,7 @@ OutputMixerImpl::Player OutputMixerImpl::FindOrCreate(uint32_t uid) {
     coding.SetAudioRouting(settings.routing);
     coding.SetDtxMode(settings.dtx_mode);
     coding.EnableRecap(settings.recap);
+    coding.EnableBandwidthExtension(settings.band_extension);
 
     std::lock_guard<std::mutex> guard(lock_);
     if (settings == settings_) {
@@ -113,6 +114,10 @@ int32_t OutputMixerImpl::SetMinimumPlayoutDelay(uint32_t uid, int32_t delay_ms) 
 }
 
 int32_t OutputMixerImpl::SetBweEnable(bool enable) {
+  {
+    std::lock_guard<std::mutex> guard(lock_);
+    settings_.band_extension = enable;
+  }
   for (const Player& player : AllPlayers()) player->coding().EnableBandwidthExtension(enable);
   return 0;
 }

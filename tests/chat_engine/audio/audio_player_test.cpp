@@ -58,7 +58,7 @@ TEST(AudioPlayer, ReportsTheFiguresOfItsJitterBuffer) {
       ASSERT_GE(player.PushPacket(payload, sizeof(payload), kL16, timestamp, block, 0), 0);
       twin->IncomingPayload(payload, sizeof(payload), kL16, timestamp, block);
     }
-    frame.sample_rate_hz_ = 16000;
+    frame.sample_rate_hz_ = 48000;  // others may have better codecs; delays don't depend on it
     player.GetAudioFrame(&frame);
     twin->PlayoutData10Ms(16000, &frame);
     int32_t packets = 0, span = 0;

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cmath>
+#include <deque>
 #include <filesystem>
 #include <map>
 #include <string>
@@ -279,6 +280,69 @@ TEST_F(OutputMixerTest, ReportsAfterOneMoreBlockThanTheInterval) {
     Play();
   }
   EXPECT_EQ(counter.volumes, 0);
+}
+
+// What the speaker plays comes back through the microphone, whoever made it.
+TEST_F(OutputMixerTest, EchoControlKnowsAFileThatPlaysForNobodyElse) {
+  const auto writer = CreateWavFileWriter();
+  ASSERT_TRUE(writer->Open(file_.c_str(), kRate, 1));
+  for (size_t i = 0; i + kBlock <= speech_.size(); i += kBlock) writer->Write(&speech_[i]);
+  writer->Close();
+  ASSERT_GT(mixer_->StartRenderFarendAudioFile(file_.c_str(), 1, false, false), 0);
+  ASSERT_EQ(processing_->set_num_channels(1, 1), 0);
+  ASSERT_EQ(processing_->echo_cancellation()->Enable(true), 0);
+
+  std::deque<AudioFrame> room(5);  // 50 ms
+  double echo = 0, left = 0;
+  for (int block = 0; block < 550; ++block) {
+    const int16_t* played = Play();
+    AudioFrame& newest = room.emplace_back();
+    newest.sample_rate_hz_ = kRate;
+    newest.samples_per_channel_ = kBlock;
+    for (int i = 0; i < kBlock; ++i) newest.data_[i] = static_cast<int16_t>(played[2 * i] / 2);
+    AudioFrame recorded = room.front();
+    recorded.sample_rate_hz_ = kRate;
+    recorded.samples_per_channel_ = kBlock;
+    room.pop_front();
+    const double before = Level(recorded.data_, kBlock);
+    processing_->set_stream_delay_ms(50);
+    ASSERT_EQ(processing_->ProcessStream(&recorded), 0);
+    if (block < 300) continue;
+    echo += before;
+    left += Level(recorded.data_, kBlock);
+  }
+  EXPECT_GT(echo, 250 * 100);
+  EXPECT_LT(left, echo / 10);
+}
+
+// A setting made before the user came, for whom alone the mix would run at 8 kHz.
+TEST_F(OutputMixerTest, ExtendsTheBandOfATelephoneVoice) {
+  constexpr uint8_t kNarrowL16 = 107;
+  const auto sharpness = [this](uint32_t uid) {
+    double sharp = 0, all = 0;
+    for (uint16_t block = 0; block < 200; ++block) {
+      int16_t narrow[kBlock / 2];
+      for (int i = 0; i < kBlock / 2; ++i) {
+        const int16_t* sample = &speech_[kBlock * block + 2 * i];
+        narrow[i] = static_cast<int16_t>((sample[0] + sample[1]) / 2);
+      }
+      uint8_t payload[kBlock];
+      Pcm16b_Encode(narrow, kBlock / 2, payload);
+      mixer_->PushPacket(uid, payload, sizeof(payload), kNarrowL16, block * uint32_t{kBlock / 2},
+                         block, 0);
+      const int16_t* played = Play();
+      for (int i = 4; i < 2 * kBlock; i += 2) {
+        sharp += std::pow(played[i] - 2 * played[i - 2] + played[i - 4], 2);
+        all += std::pow(played[i], 2);
+      }
+    }
+    now_ms += 20000;  // the user has gone
+    Play();
+    return sharp / all;
+  };
+  const double narrow = sharpness(1);
+  mixer_->SetBweEnable(true);
+  EXPECT_GT(sharpness(2), 1.5 * narrow);
 }
 
 }  // namespace
