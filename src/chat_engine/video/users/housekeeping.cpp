@@ -106,19 +106,23 @@ void VideoEngineImpl::TellIdleUsers(int64_t now_ms) {
 }
 
 int32_t VideoEngineImpl::stopRemoteVideo(uint32_t uid) {
-  constexpr char kName[] = "orvan::media::VideoEngine::stopRemoteVideo";
-  trace_.Info("%s: uid=%d", kName, static_cast<int32_t>(uid));
-  stopRemoteRenderWithUid(uid);
-  RemoveUsers({&uid, 1});
-  if (!participants_.ListPresentParticipants().empty()) return 0;
+  trace_.Info("%s: uid=%d", "orvan::media::VideoEngine::stopRemoteVideo",
+              static_cast<int32_t>(uid));
+  StopUsers({&uid, 1});
+  return 0;
+}
+
+void VideoEngineImpl::StopUsers(std::span<const uint32_t> uids) {
+  for (const uint32_t uid : uids) stopRemoteRenderWithUid(uid);
+  RemoveUsers(uids);
+  if (!participants_.ListPresentParticipants().empty()) return;
 
   unpacker_->StopReceiving();
-  trace_.ApiCall("%s", kName);
+  trace_.ApiCall("%s", "orvan::media::VideoEngine::stopRemoteVideo");
   remote_rendering_ = false;
   sending_module_->SetEncoderMode(1);
   // Somebody may have come at this very moment.
   if (!participants_.ListPresentParticipants().empty()) unpacker_->StartReceiving();
-  return 0;
 }
 
 void VideoEngineImpl::RemoveUsers(std::span<const uint32_t> uids) {

@@ -212,6 +212,16 @@ bool ParticipantManager::isNewViewBound(uint32_t uid) const {
   return participant->view_in_use != participant->bound_view;
 }
 
+std::optional<uint32_t> ParticipantManager::SwapViews(uint32_t uid1, uint32_t uid2) {
+  std::lock_guard<std::mutex> guard(lock_);
+  Participant* const first = Find(uid1);
+  Participant* const second = Find(uid2);
+  if (!first) return uid1;
+  if (!second) return uid2;
+  std::swap(first->bound_view, second->bound_view);
+  return std::nullopt;
+}
+
 std::vector<uint32_t> ParticipantManager::ReleaseResources(std::span<const uint32_t> uids) {
   std::vector<std::pair<uint32_t, UserDecoding>> leaving;
   {

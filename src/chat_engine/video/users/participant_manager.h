@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
@@ -97,6 +98,8 @@ class ParticipantManager {
   void SetLayoutType(int32_t type);
   int32_t GetLayoutType() const;
   bool isNewViewBound(uint32_t uid) const;
+  // Answers a user who is unknown; then nothing changes.
+  std::optional<uint32_t> SwapViews(uint32_t uid1, uint32_t uid2);
 
   // The users leave: what decodes their video goes, their windows stay bound. All threads are told
   // first and then waited for, with no lock held. Answers those whose thread did not end in time.

@@ -1,0 +1,113 @@
+// Which of a remote sender's two streams is asked for, and what the drawn streams report.
+#include <algorithm>
+
+#include "chat_engine/video/engine/video_engine_impl.h"
+#include "common_video/video_packet.h"
+#include "system_wrappers/clock.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr size_t kAlwaysChoosesBelow = 4;  // users who send video
+constexpr int32_t kSmallView = 280;        // pixels of its shorter side
+
+}  // namespace
+
+int32_t VideoEngineImpl::setRemoteVideoStream(uint32_t uid, int32_t stream) {
+  if (stream != 0 && stream != 1) return -1;
+  auto_stream_choice_ = false;
+  switchStream(uid, stream);
+  return 0;
+}
+
+void VideoEngineImpl::switchStream(uint32_t uid, int32_t stream) {
+  const int32_t current = participants_.GetStreamType(uid);
+  int32_t repeats;
+  const int32_t last = participants_.GetWantedStream(uid, &repeats);
+  trace_.Info("switchStream (%u): current %d lastRequested %d newRequested %d", uid, current, last,
+              stream);
+  if (current == stream && last == stream) return;
+  transport_.Tell([&](HostVideoTransport& host) {
+    host.OnStreamSwitched(uid, stream);
+    trace_.Info("switchStream (%u %d): switch to %d", uid, current, stream);
+    participants_.SetWantedStream(uid, stream);
+  });
+}
+
+void VideoEngineImpl::chooseStreams() {
+  const std::vector<uint32_t> uids = participants_.ListActiveParticipants();
+  if (!CustomCodecModeFlag || uids.empty()) return;
+  if (!auto_stream_choice_ && uids.size() >= kAlwaysChoosesBelow) return;
+  if (uids.size() == 1) {
+    switchStream(uids.front(), 0);
+    return;
+  }
+  const int32_t layout = participants_.GetLayoutType();
+  for (const uint32_t uid : uids) {
+    if (layout == 0 || layout == 1) {
+      int32_t width = 0, height = 0;
+      participants_.GetViewSize(uid, &width, &height);
+      if (width > 0 && height > 0) switchStream(uid, std::min(width, height) < kSmallView);
+    } else if (layout == 2) {
+      switchStream(uid, 2);
+    } else if (layout == 3) {
+      switchStream(uid, 1);
+    }
+  }
+}
+
+void VideoEngineImpl::OnFirstFrameRendered(uint32_t stream_id, int32_t width, int32_t height) {
+  if (stream_id == kLocalRenderStream) {
+    trace_.Info("Local stream (%u) first rendered with resolution %d * %d", stream_id, width,
+                height);
+    transport_.Tell(
+        [&](HostVideoTransport& host) { host.OnLocalFirstFrameRendered(width, height); });
+    return;
+  }
+  trace_.Info("FIRST_FRAME_ARRIVED: Remote stream (%u) first rendered with resolution %d * %d",
+              stream_id, width, height);
+  transport_.Tell([&](HostVideoTransport& host) {
+    host.OnRemoteFirstFrameRendered(0, stream_id, width, height);
+  });
+}
+
+void VideoEngineImpl::OnFrameDelay(uint32_t stream_id, int32_t width, int32_t height,
+                                   int32_t delay_ms) {
+  const auto now_ms = static_cast<uint32_t>(Clock::SystemClock()->NowMs());
+  std::lock_guard<std::mutex> guard(statistics_lock_);
+  const auto found = receive_statistics_.find(stream_id);
+  if (found == receive_statistics_.end()) return;
+  VideoReceiverStats& statistics = found->second;
+  if (statistics.last_render_time_ms != 0) {
+    const auto interval_ms =
+        static_cast<int32_t>(now_ms - static_cast<uint32_t>(statistics.last_render_time_ms));
+    statistics.largest_render_interval_ms =
+        std::max(statistics.largest_render_interval_ms, interval_ms);
+  }
+  statistics.last_render_time_ms = static_cast<int32_t>(now_ms);
+  statistics.render_width = width;
+  statistics.render_height = height;
+  ++statistics.rendered_frames;
+  statistics.largest_render_delay_ms = std::max(statistics.largest_render_delay_ms, delay_ms);
+}
+
+void VideoEngineImpl::OnIncomingFrame(uint32_t stream_id) {
+  std::lock_guard<std::mutex> guard(statistics_lock_);
+  const auto found = receive_statistics_.find(stream_id);
+  if (found != receive_statistics_.end()) ++found->second.render_notices;
+}
+
+void VideoEngineImpl::OnViewSizeChanged(uint32_t uid, int32_t width, int32_t height) {
+  participants_.SetViewSize(uid, width, height);
+  if (uid != 0) chooseStreams();
+}
+
+void VideoEngineImpl::OnFrameRendered(uint32_t uid, int32_t width, int32_t height) {
+  const auto participant = participants_.GetParticipant(uid);
+  if (!participant) return;
+  ++participant->rendered_frames;
+  participant->video_width = width;
+  participant->video_height = height;
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,333 @@
+// Pictures in the host's windows: streams are started, stopped and swapped as windows are bound.
+#include "chat_engine/video/engine/video_engine_impl.h"
+#include "engine_profile/engine_profile.h"
+
+namespace OrvanRTC {
+namespace {
+
+enum Event : int32_t {
+  kNoLocalStream = 0x1000001,
+  kStopFindsNoDevice = 0x1000002,
+  kLocalStreamRuns = 0x1000003,
+  kReceiveOnly = 0x1000004,
+  kCaptureNotStarted = 0x1000005,
+  kStartFindsNoDevice = 0x1000006,
+  kNoLocalView = 0x1000007,
+  kLocalStreamNotAdded = 0x1000008,
+  kLocalStreamNotStarted = 0x1000009,
+  kLocalStreamNotFed = 0x100000A,
+  kNothingRendered = 0x100000D,
+  kNoRemoteStream = 0x100000E,
+  kNoParticipant = 0x100000F,
+  kNotEnabled = 0x1000010,
+  kNoRemoteView = 0x1000011,
+  kRemoteStreamNotAdded = 0x1000012,
+  kRemoteStreamNotStarted = 0x1000013,
+  kRemoteStreamNotFed = 0x1000014,
+  kSameUser = 0x1000015,
+  kUnknownUser = 0x1000017,
+};
+
+constexpr int32_t kCannotSwitch = -22;
+
+#define VIDEO_ENGINE "orvan::media::VideoEngine::"
+
+}  // namespace
+
+int32_t VideoEngineImpl::doStartLocalRender() {
+  constexpr char kName[] = VIDEO_ENGINE "doStartLocalRender";
+  if (!CheckInit("doStartLocalRender")) return -1;
+  const auto refuse = [&](Event event, const char* reason) {
+    trace_.Error("%s: %s", kName, reason);
+    PostEvent(event);
+    return -1;
+  };
+  if (local_rendering_) {
+    trace_.Warning("%s: Local renderer is rendering", kName);
+    PostEvent(kLocalStreamRuns);
+    return 0;
+  }
+  const int32_t capture_id = capture_id_;
+  const int32_t device = capture_device_index_;
+  trace_.Info("%s: init? %d capture id %d device %d capturing? %d rendering? %d", kName,
+              inited_.load(), capture_id, device, capturing_.load(), local_rendering_.load());
+  if (ProfileBool("receiveMode", false)) {
+    trace_.Info("%s: Receive Only Mode, local renderer turned off.", kName);
+    PostEvent(kReceiveOnly);
+    return 0;
+  }
+  if (capture_id == -1) return refuse(kCaptureNotStarted, "Capture haven't started");
+  void* view;
+  int32_t mode;
+  {
+    const auto participant = participants_.GetParticipant(0);
+    if (!participant) {
+      trace_.Error("%s: cannot find participant %u", kName, 0u);
+      return -1;
+    }
+    view = participant->view_in_use = participant->bound_view;
+    mode = participant->render_mode;
+  }
+  if (!view) return refuse(kNoLocalView, "cannot start Local Render with nil view");
+  const std::shared_ptr<ViEFrameProviderBase> capturer = LocalFrames();
+  if (!capturer) {
+    trace_.Error("%s: Capture device %d doesn't exist", kName, capture_id);
+    PostEvent(kStartFindsNoDevice);
+    return -1;
+  }
+
+  const auto stream_id = static_cast<uint32_t>(capture_id);
+  const std::shared_ptr<ViERenderer> renderer =
+      renderers_.AddRenderStream(stream_id, view, device == 0 && local_mirror_, mode);
+  if (!renderer) return refuse(kLocalStreamNotAdded, "Add render stream failed");
+  if (renderer->StartRender() != 0) {
+    renderers_.RemoveRenderStream(stream_id);
+    return refuse(kLocalStreamNotStarted, "Start render failed");
+  }
+  if (capturer->RegisterFrameCallback(kEveryObserver, renderer) != 0) {
+    renderers_.RemoveRenderStream(stream_id);
+    return refuse(kLocalStreamNotFed, "Capture device RegisterFrameCallback failed");
+  }
+  renderer->SetCameraOrientation(orientation_base_, device);
+  local_rendering_ = true;
+  device_monitor_->UnregisterWindow();
+  device_monitor_->RegisterWindow(view);
+  trace_.ApiCall("%s", kName);
+  return 0;
+}
+
+int32_t VideoEngineImpl::stopLocalRender() {
+  constexpr char kName[] = VIDEO_ENGINE "stopLocalRender";
+  if (!CheckInit("stopLocalRender")) return -1;
+  device_monitor_->UnregisterWindow();
+  const auto stream_id = static_cast<uint32_t>(capture_id_.load());
+  const std::shared_ptr<ViERenderer> renderer = renderers_.Renderer(stream_id);
+  if (!renderer) {
+    PostEvent(kNoLocalStream);
+    trace_.Error("%s: Render %d not exist", kName, static_cast<int32_t>(stream_id));
+    return -1;
+  }
+  trace_.Info("%s", kName);
+  if (const std::shared_ptr<ViEFrameProviderBase> capturer = LocalFrames()) {
+    capturer->DeregisterFrameCallback(renderer.get());
+  } else {
+    PostEvent(kStopFindsNoDevice);
+    trace_.Warning("%s: Capture device %d doesn't exist", kName, static_cast<int32_t>(stream_id));
+  }
+  local_rendering_ = false;
+  renderer->StopRender();
+  renderers_.RemoveRenderStream(stream_id);
+  trace_.ApiCall("%s", kName);
+  return 0;
+}
+
+int32_t VideoEngineImpl::restartLocalRender() {
+  stopInvisibleRenderers();
+  stopLocalRender();
+  return doStartLocalRender();
+}
+
+int32_t VideoEngineImpl::enableLocalVideoRender(bool enable) {
+  trace_.Info("%s: enable=%d", VIDEO_ENGINE "enableLocalVideoRender", enable);
+  return enable ? doStartLocalRender() : stopLocalRender();
+}
+
+int32_t VideoEngineImpl::doStartRemoteRender(uint32_t uid) {
+  constexpr char kName[] = VIDEO_ENGINE "doStartRemoteRender";
+  if (!CheckInit("doStartRemoteRender")) return -1;
+  trace_.Info("%s: uid %u", kName, uid);
+  const auto refuse = [&](Event event, const char* reason) {
+    trace_.Error("%s: %s", kName, reason);
+    PostEvent(event);
+    return -1;
+  };
+  bool enabled = false;
+  void* view = nullptr;
+  int32_t mode = 0;
+  int32_t rotation = -1;
+  if (const auto participant = participants_.GetParticipant(uid)) {
+    enabled = participant->enabled;
+    view = participant->view_in_use = participant->bound_view;
+    mode = participant->render_mode;
+    rotation = participant->rotation;
+  } else {
+    trace_.Error("%s: cannot find participant %u", kName, uid);
+    PostEvent(kNoParticipant);
+    return -1;
+  }
+  if (!enabled) {
+    trace_.Info("%s: participant %u not enabled", kName, uid);
+    PostEvent(kNotEnabled);
+    return 0;
+  }
+  if (!view) {
+    trace_.Error("%s: cannot render user %u with empty view", kName, uid);
+    PostEvent(kNoRemoteView);
+    return -1;
+  }
+
+  const std::shared_ptr<ViERenderer> renderer =
+      renderers_.AddRenderStream(uid, view, remote_mirror_, mode);
+  if (!renderer) return refuse(kRemoteStreamNotAdded, "Add render stream failed");
+  I420VideoFrame last_frame;
+  participants_.CopyLastFrame(uid, &last_frame);
+  if (!last_frame.IsZeroSize()) {
+    renderer->SetStartImage(last_frame);
+    trace_.Error("[DEBUG] restore last frame uid (%u)", uid);
+  }
+  if (renderer->StartRender() != 0) {
+    renderers_.RemoveRenderStream(uid);
+    return refuse(kRemoteStreamNotStarted, "Start render failed");
+  }
+  if (remote_frames_.RegisterFrameCallback(static_cast<int32_t>(uid), renderer) != 0) {
+    renderers_.RemoveRenderStream(uid);
+    return refuse(kRemoteStreamNotFed, "RegisterFrameCallback failed");
+  }
+  renderer->SetRotateInfo(rotation < 0 ? capture_rotation_.load() : rotation, render_rotation_);
+  trace_.ApiCall("%s", kName);
+  remote_rendering_ = true;
+  return 0;
+}
+
+int32_t VideoEngineImpl::startRemoteRender(uint32_t uid) {
+  stopInvisibleRenderers();
+  chooseStreams();
+  if (!doesRendererExists(uid)) {
+    doStartRemoteRender(uid);
+  } else if (participants_.isNewViewBound(uid)) {
+    stopRemoteRenderWithUid(uid);
+    doStartRemoteRender(uid);
+  }
+  remote_video_started_ = true;
+  return 0;
+}
+
+int32_t VideoEngineImpl::stopRemoteRenderWithUid(uint32_t uid) {
+  constexpr char kName[] = VIDEO_ENGINE "stopRemoteRenderWithUid";
+  if (!CheckInit("stopRemoteRenderWithUid")) return -1;
+  if (!remote_rendering_) {
+    PostEvent(kNothingRendered);
+    trace_.Warning("VideoEngine::StopRender() VideoEngine haven't StartRender");
+    return 0;
+  }
+  trace_.Info("%s: uid: %u", kName, uid);
+  const std::shared_ptr<ViERenderer> renderer = renderers_.Renderer(uid);
+  if (!renderer) {
+    PostEvent(kNoRemoteStream);
+    trace_.Warning("%s No render exist with render_id: %u", kName, uid);
+    return -1;
+  }
+  I420VideoFrame last_frame;
+  renderer->GetLastRenderedFrame(&last_frame);
+  if (!last_frame.IsZeroSize()) {
+    last_frame.SetRenderTimeMs(0);
+    participants_.SaveLastFrame(uid, last_frame);
+    trace_.Error("[DEBUG] save last frame uid (%u)", uid);
+  }
+  remote_frames_.DeregisterFrameCallback(renderer.get());
+  renderers_.RemoveRenderStream(uid);
+  return 0;
+}
+
+int32_t VideoEngineImpl::stopRemoteRender() {
+  trace_.Info("%s", VIDEO_ENGINE "stopRemoteRender");
+  StopUsers(participants_.ListParticipants());
+  return 0;
+}
+
+void VideoEngineImpl::stopInvisibleRenderers() {
+  for (const uint32_t uid : participants_.ListParticipantsWithoutView()) {
+    trace_.Info("%s: user %d is invisible, stop rendering", VIDEO_ENGINE "stopInvisibleRenderers",
+                static_cast<int32_t>(uid));
+    if (uid == 0) {
+      stopLocalRender();
+    } else {
+      stopRemoteRenderWithUid(uid);
+    }
+  }
+}
+
+int32_t VideoEngineImpl::EnableRemoteVideo(uint32_t uid, bool enable) {
+  constexpr char kName[] = VIDEO_ENGINE "EnableRemoteVideo";
+  if (participants_.SetEnabled(uid, enable) != 0) {
+    trace_.Warning("%s participant %u not found enabled? %d rendering? %d", kName, uid, enable,
+                   remote_rendering_.load());
+  }
+  if (!remote_video_started_) return 0;
+  trace_.Info("%s %d rendering remote? %d", kName, enable, remote_rendering_.load());
+  if (enable) return doStartRemoteRender(uid);
+  return remote_rendering_ ? stopRemoteRenderWithUid(uid) : 0;
+}
+
+int32_t VideoEngineImpl::SwitchViewByUid(uint32_t uid1, uint32_t uid2) {
+  constexpr char kName[] = VIDEO_ENGINE "SwitchViewByUid";
+  if (uid1 == uid2) {
+    trace_.Warning("VideoEngine::SwitchViewByUid() passing in two identical uids : %u", uid1);
+    PostEvent(kSameUser);
+    return kCannotSwitch;
+  }
+  if (uid2 == 0) std::swap(uid1, uid2);
+  if (const std::optional<uint32_t> unknown = participants_.SwapViews(uid1, uid2)) {
+    trace_.Error("%s empty participant %u", kName, *unknown);
+    PostEvent(kUnknownUser);
+    return kCannotSwitch;
+  }
+  if (uid1 == 0) {
+    stopLocalRender();
+    stopRemoteRenderWithUid(uid2);
+    doStartLocalRender();
+  } else {
+    stopRemoteRenderWithUid(uid1);
+    stopRemoteRenderWithUid(uid2);
+    doStartRemoteRender(uid1);
+  }
+  doStartRemoteRender(uid2);
+  return 0;
+}
+
+uint32_t VideoEngineImpl::StreamId(uint32_t uid) const {
+  return uid == 0 ? static_cast<uint32_t>(capture_id_.load()) : uid;
+}
+
+bool VideoEngineImpl::doesRendererExists(uint32_t uid) {
+  return CheckInit("doesRendererExists") && renderers_.HasStream(StreamId(uid));
+}
+
+int32_t VideoEngineImpl::setRenderMode(uint32_t uid, int32_t mode) {
+  if (participants_.SetUserRenderMode(uid, mode) != 0) return -1;
+  return renderers_.SetRenderOverflowMode(StreamId(uid), mode);
+}
+
+int32_t VideoEngineImpl::setRenderRotation(int32_t degrees) {
+  trace_.Info("%s: %d", VIDEO_ENGINE "setRenderRotation", degrees);
+  render_rotation_ = degrees;
+  std::vector<uint32_t> uids = participants_.ListParticipants();
+  uids.push_back(0);
+  for (const uint32_t uid : uids) SetStreamRotation(uid, participants_.GetRotation(uid));
+  return 0;
+}
+
+int32_t VideoEngineImpl::setViewOrientation(uint32_t uid, int32_t orientation) {
+  view_orientation_ = orientation;
+  trace_.Info("%s: called from sdk, uid(%u) ori(%d)", VIDEO_ENGINE "setViewOrientation", uid,
+              orientation);
+  return renderers_.SetViewOrientation(orientation);
+}
+
+void VideoEngineImpl::SetStreamRotation(uint32_t uid, int32_t rotation) {
+  if (const std::shared_ptr<ViERenderer> renderer = renderers_.Renderer(StreamId(uid))) {
+    renderer->SetRotateInfo(rotation, render_rotation_);
+  }
+}
+
+int32_t VideoEngineImpl::SetStreamDelay(uint32_t uid, int32_t delay_ms) {
+  const std::shared_ptr<ViERenderer> renderer = renderers_.Renderer(uid);
+  return renderer ? renderer->SetExpectedRenderDelay(delay_ms) : -1;
+}
+
+int32_t VideoEngineImpl::GetStreamDelay(uint32_t uid) {
+  const std::shared_ptr<ViERenderer> renderer = renderers_.Renderer(uid);
+  return renderer ? renderer->GetExpectedRenderDelay() : 0;
+}
+
+}  // namespace OrvanRTC

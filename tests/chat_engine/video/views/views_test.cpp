@@ -1,0 +1,215 @@
+// Remote users in the host's windows: bound, swapped and unbound while their pictures come in.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdint>
+#include <map>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "chat_engine/video/users/participant_manager.h"
+#include "chat_engine/video/views/render_manager.h"
+#include "tests/chat_engine/video/recording_loop.h"
+#include "tests/chat_engine/video/views/noted_rendering.h"
+
+namespace OrvanRTC {
+namespace {
+
+class ViewsLoop : public RecordingLoop {
+ public:
+  using RecordingLoop::RecordingLoop;
+
+  std::map<uint32_t, int32_t> TakeStreams() {
+    std::lock_guard<std::mutex> guard(streams_lock_);
+    return std::exchange(streams_, {});
+  }
+  void OnStreamSwitched(uint32_t uid, int32_t stream) override {
+    std::lock_guard<std::mutex> guard(streams_lock_);
+    streams_[uid] = stream;
+  }
+
+ private:
+  std::mutex streams_lock_;
+  std::map<uint32_t, int32_t> streams_;
+};
+
+class ViewsTest : public testing::Test {
+ protected:
+  ViewsTest() {
+    ResetRendering();
+    ParticipantManager::Instance().ClearUserViews();
+  }
+  ~ViewsTest() override {
+    loop_.reset();
+    ParticipantManager::Instance().ClearUserViews();
+    EXPECT_TRUE(Rendering().windows.empty()) << "a render module is left";
+  }
+
+  static void Bind(uint32_t uid, intptr_t window, int32_t mode = 2) {
+    PendingUserView(reinterpret_cast<void*>(window), uid);
+    BindUserView(uid, reinterpret_cast<void*>(window), mode, 0);
+  }
+
+  void ReceivePicture(uint32_t uid, uint8_t luma) {
+    for (const LoopedPacket& packet : loop_->Record(64, 48, luma)) loop_->Receive(uid, packet);
+  }
+
+  // Within 5 s.
+  template <typename Condition>
+  static bool Happens(Condition condition) {
+    for (int i = 0; i < 500 && !condition(); ++i) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    return condition();
+  }
+
+  std::vector<int32_t> TakeEvents() { return std::exchange(loop_->events, {}); }
+
+  std::unique_ptr<ViewsLoop> loop_ = std::make_unique<ViewsLoop>();
+};
+
+TEST_F(ViewsTest, EachRefusalHasItsEventAndLeavesNoStream) {
+  const struct {
+    uint32_t uid;
+    intptr_t window;
+    bool enabled;
+    NotedRendering::Failure failure;
+    int32_t event;  // 0: none
+  } cases[] = {
+      {7, 0, true, NotedRendering::kNone, 0x100000F},  // never heard of
+      {8, 1, false, NotedRendering::kNone, 0x1000010},
+      {9, 2, true, NotedRendering::kNoModule, 0x1000012},
+      {10, 3, true, NotedRendering::kNoStream, 0x1000012},
+      {11, 4, true, NotedRendering::kNoStart, 0x1000013},
+      {12, 5, true, NotedRendering::kNone, 0},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.uid);
+    Rendering().failure = test.failure;
+    if (test.window != 0) Bind(test.uid, test.window);
+    ParticipantManager::Instance().SetEnabled(test.uid, test.enabled);
+    TakeEvents();
+    loop_->engine->startRemoteRender(test.uid);
+    const std::vector<int32_t> events = TakeEvents();
+    EXPECT_EQ(events, test.event ? std::vector<int32_t>{test.event} : std::vector<int32_t>{});
+    EXPECT_EQ(WindowState(test.window).started, test.event == 0);
+    // What failed once works as soon as the reason is gone.
+    if (test.window == 0 || test.event == 0) continue;
+    Rendering().failure = NotedRendering::kNone;
+    ParticipantManager::Instance().SetEnabled(test.uid, true);
+    loop_->engine->startRemoteRender(test.uid);
+    EXPECT_TRUE(WindowState(test.window).started);
+  }
+}
+
+TEST_F(ViewsTest, PicturesGoToTheBoundWindowAndStayWhenItChanges) {
+  Bind(7, 1);
+  Bind(8, 2, 1);
+  ReceivePicture(7, 70);  // starts the drawing by itself
+  ReceivePicture(8, 80);
+  EXPECT_TRUE(Happens([] { return WindowState(1).last_luma == 70; }));
+  EXPECT_TRUE(Happens([] { return WindowState(2).last_luma == 80; }));
+  EXPECT_EQ(WindowState(2).mode, 1);
+  EXPECT_FALSE(WindowState(1).mirrored);
+
+  EXPECT_EQ(loop_->engine->SwitchViewByUid(7, 8), 0);
+  EXPECT_EQ(WindowState(1).stream_id, 8u);
+  EXPECT_EQ(WindowState(1).start_image_luma, 80);
+  EXPECT_EQ(WindowState(2).start_image_luma, 70);
+  ReceivePicture(7, 71);
+  EXPECT_TRUE(Happens([] { return WindowState(2).last_luma == 71; }));
+
+  // A user who is bound elsewhere moves with the next start, one without window vanishes.
+  Bind(7, 3);
+  BindUserView(8, nullptr, 0, 0);
+  loop_->engine->startRemoteRender(7);
+  EXPECT_EQ(WindowState(3).start_image_luma, 71);
+  EXPECT_EQ(WindowState(1).stream_id, 0u);
+  EXPECT_EQ(WindowState(2).stream_id, 0u);
+
+  EXPECT_EQ(loop_->engine->SwitchViewByUid(7, 7), -22);
+  EXPECT_EQ(loop_->engine->SwitchViewByUid(7, 99), -22);
+  loop_->engine->stopRemoteRender();
+  EXPECT_EQ(WindowState(3).stream_id, 0u);
+}
+
+// Without a working renderer the host hears of it now and then, not with every packet.
+TEST_F(ViewsTest, AFailingRendererIsTriedOnceASecond) {
+  Rendering().failure = NotedRendering::kNoStream;
+  Bind(7, 1);
+  TakeEvents();
+  for (uint8_t luma = 0; luma < 10; ++luma) ReceivePicture(7, luma);
+  EXPECT_LE(Rendering().modules_made, 2);
+  EXPECT_LE(TakeEvents().size(), 2u);
+}
+
+TEST_F(ViewsTest, RotationsAreToldOnce) {
+  Bind(7, 1);
+  const std::vector<LoopedPacket> packets = loop_->Record(64, 48, 1);
+  const auto receive = [&](uint8_t quarter_turns) {
+    for (LoopedPacket packet : packets) {
+      packet.data[1] = static_cast<uint8_t>((packet.data[1] & ~3) | quarter_turns);
+      loop_->Receive(7, packet);
+    }
+  };
+  receive(1);
+  receive(1);
+  receive(2);
+  loop_->engine->setRenderRotation(90);
+  const std::vector<std::pair<int32_t, int32_t>> rotations = WindowState(1).rotations;
+  ASSERT_GE(rotations.size(), 3u);
+  EXPECT_EQ(std::vector(rotations.end() - 3, rotations.end()),
+            (std::vector<std::pair<int32_t, int32_t>>{{90, 0}, {180, 0}, {180, 90}}));
+  EXPECT_EQ(std::adjacent_find(rotations.begin(), rotations.end()), rotations.end());
+}
+
+TEST_F(ViewsTest, SmallViewsTakeTheSmallStream) {
+  constexpr struct {
+    uint32_t uid;
+    int32_t width, height, stream;
+  } kViews[] = {{7, 320, 240, 1}, {8, 640, 360, 0}, {9, 200, 400, 1}};
+  const auto packets = loop_->Record(64, 48, 1);
+  const auto report_sizes = [&] {
+    for (const auto& view : kViews) {
+      Rendering().observer->OnViewSizeChanged(view.uid, view.width, view.height);
+    }
+    return loop_->TakeStreams();
+  };
+  for (const auto& view : kViews) {
+    Bind(view.uid, view.uid);
+    for (const LoopedPacket& packet : packets) loop_->Receive(view.uid, packet);
+  }
+  loop_->TakeStreams();
+  EXPECT_EQ(report_sizes(), (std::map<uint32_t, int32_t>{{7, 1}, {8, 0}, {9, 1}}));
+
+  // With many users the host's own choice holds.
+  for (const LoopedPacket& packet : packets) loop_->Receive(10, packet);
+  EXPECT_EQ(loop_->engine->setRemoteVideoStream(8, 1), 0);
+  EXPECT_EQ(loop_->engine->setRemoteVideoStream(8, 2), -1);
+  EXPECT_EQ(loop_->TakeStreams()[8], 1);
+  EXPECT_TRUE(report_sizes().empty());
+}
+
+TEST_F(ViewsTest, StreamsHaveOneModuleEach) {
+  ViERenderManager renderers(0);
+  void* const window = reinterpret_cast<void*>(9);
+  const auto renderer = renderers.AddRenderStream(5, window, true, 1);
+  ASSERT_TRUE(renderer);
+  EXPECT_TRUE(WindowState(9).mirrored);
+  EXPECT_FALSE(renderers.AddRenderStream(5, window, false, 1));
+  EXPECT_EQ(Rendering().modules_made, 1);
+
+  I420VideoFrame frame;
+  frame.AllocateEmpty(16, 16, 16, 8, 8);
+  renderer->DeliverFrame(6, frame, {});
+  EXPECT_EQ(WindowState(9).pictures, 0);
+  renderer->DeliverFrame(5, frame, {});
+  EXPECT_EQ(WindowState(9).pictures, 1);
+  renderers.RemoveRenderStream(5);
+  EXPECT_FALSE(renderers.HasStream(5));
+}
+
+}  // namespace
+}  // namespace OrvanRTC
