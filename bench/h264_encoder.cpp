@@ -102,7 +102,9 @@ int RunAll() {
     trial.height = height;
     trial.bitrate = 20 + width * height / 400;
     for (const std::string& clip : kDrawnClips) {
-      trial.clip = clip;
+      const DrawnClip drawn(clip, width, height);
+      trial.film.clear();
+      for (int i = 0; i < trial.pictures; ++i) trial.film.push_back(drawn.Draw(i));
       for (const int usage : {kH264UsageCall, kH264UsageExtraStream, kH264UsageBroadcast}) {
         trial.usage = usage;
         for (const int level : {1, 2, 3}) {

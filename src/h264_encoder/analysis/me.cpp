@@ -141,7 +141,9 @@ void Search::StartOnFullSamples(const int16_t (*mvc)[2], int i_mvc) {
   cost_ = Distortion(prediction);
   for (int i = 0; i < i_mvc; ++i) {
     const Vector candidate = ToFull({mvc[i][0], mvc[i][1]});
-    if (candidate != kZero && candidate != prediction) TryFull(ClipFull(candidate));
+    if (candidate == kZero || candidate == prediction) continue;
+    const Vector clipped = ClipFull(candidate);
+    if (clipped != best_) TryFull(clipped);  // Neighbours often agree.
   }
   if (prediction != kZero) TryFull(kZero);
 }
@@ -156,6 +158,7 @@ void Search::StartBetweenSamples(const int16_t (*mvc)[2], int i_mvc) {
     const Vector candidate = {mvc[i][0], mvc[i][1]};
     if (candidate == kZero || candidate == prediction) continue;
     const Vector clipped = ClipToQuarter(candidate);
+    if (clipped == exact_) continue;
     const int cost = CostBetween(clipped, h_->pixf.fpelcmp);
     if (cost < exact_cost_) {
       exact_ = clipped;

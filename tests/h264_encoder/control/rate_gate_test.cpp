@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <vector>
 
 #include "h264_encoder/common/param.h"
 
@@ -46,21 +45,25 @@ TEST(RateGate, KeepsToTheTargetWhateverComesIn) {
   const struct {
     float target;
     int input_fps;
+    int key_interval;       // 0: only the first picture
     int at_least, at_most;  // let through in a second
-  } cases[] = {{15, 60, 15, 18}, {15, 15, 15, 15}, {15, 7, 7, 7},
-               {30, 31, 29, 31}, {1, 15, 1, 3},    {0, 15, 1, 3}};  // A target below 1 acts as 1.
+  } cases[] = {{15, 60, 12, 16, 17}, {15, 60, 0, 16, 18}, {15, 15, 12, 15, 15}, {15, 7, 12, 7, 7},
+               {30, 31, 12, 29, 31}, {1, 15, 0, 1, 3},    {0, 15, 0, 1, 3}};  // Below 1 acts as 1.
   for (const auto& c : cases) {
     h264_param_t param = Param(std::max(c.target, 1.0f), c.target, c.target);
-    std::vector<int> passed(20);
-    for (int i = 0; i < 20 * c.input_fps; ++i) {
-      const uint32_t now = kStart + i * 1000 / c.input_fps;
-      const bool coded = !h264enc_rate_gate(&param, now);
-      passed[i / c.input_fps] += coded;
-      if (coded) h264enc_adapt(&param, H264_TYPE_P, 30);
-    }
-    for (size_t second = 2; second < passed.size(); ++second) {
-      EXPECT_GE(passed[second], c.at_least) << c.target << " of " << c.input_fps;
-      EXPECT_LE(passed[second], c.at_most) << c.target << " of " << c.input_fps;
+    int coded = 0;
+    for (int second = 0; second < 20; ++second) {
+      const int before = coded;
+      for (int i = 0; i < c.input_fps; ++i) {
+        const uint32_t now = kStart + (second * c.input_fps + i) * 1000 / c.input_fps;
+        if (h264enc_rate_gate(&param, now)) continue;
+        const bool key = c.key_interval ? coded % c.key_interval == 0 : coded == 0;
+        h264enc_adapt(&param, key ? H264_TYPE_IDR : H264_TYPE_P, 30);
+        ++coded;
+      }
+      if (second < 2) continue;
+      EXPECT_GE(coded - before, c.at_least) << c.target << " of " << c.input_fps;
+      EXPECT_LE(coded - before, c.at_most) << c.target << " of " << c.input_fps;
     }
   }
 }
