@@ -14,6 +14,7 @@ namespace {
 
 constexpr int64_t kProcessIntervalMs = 1000;
 constexpr int64_t kStreamTimeoutMs = 2000;
+constexpr size_t kMaxStreams = 256;  // a peer may invent as many as it likes
 
 // The incoming rate over half a second.
 class BitRateStats {
@@ -87,6 +88,9 @@ class RemoteBitrateEstimatorSingleStream final : public RemoteBitrateEstimator {
     Report report;
     {
       std::lock_guard guard(lock_);
+      if (overuse_detectors_.size() >= kMaxStreams && !overuse_detectors_.contains(header.ssrc)) {
+        return;
+      }
       OveruseDetector& detector = overuse_detectors_[header.ssrc];
       incoming_bitrate_.Update(bytes, arrival_time_ms);
       const BandwidthUsage before = detector.State();

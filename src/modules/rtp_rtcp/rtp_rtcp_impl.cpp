@@ -109,9 +109,10 @@ int32_t ModuleRtpRtcpImpl::Process() {
 
 // The longest of all receivers' last round trips.
 void ModuleRtpRtcpImpl::ReportRoundTrip(int64_t now_ms) {
+  const int64_t latest_report_ms = rtcp_receiver_.LatestReportTime();
   {
     std::lock_guard guard(state_lock_);
-    if (rtcp_receiver_.LatestReportTime() <= last_rtt_process_ms_ ||
+    if (latest_report_ms <= last_rtt_process_ms_ ||
         now_ms < last_rtt_process_ms_ + kRttProcessIntervalMs) {
       return;
     }

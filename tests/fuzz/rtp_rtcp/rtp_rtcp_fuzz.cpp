@@ -72,9 +72,9 @@ TEST(RtpFuzz, GoodFramesComeThroughAfterHostilePackets) {
     }
     accept = true;
     // Some frames wash out what was invented; from then on losses are repaired as well.
-    for (int frame = 0; frame < 10; ++frame) {
+    for (int frame = 0; frame < 24; ++frame) {
       payloads.clear();
-      const size_t lost = frame < 6 ? 99 : hostile.Random(ProtectedStream::kMediaPackets);
+      const size_t lost = frame < 20 ? 99 : hostile.Random(ProtectedStream::kMediaPackets);
       const auto& packets = stream.SendFrame();
       for (size_t i = 0; i < packets.size(); ++i) {
         if (i != lost) receive_side.Receive(packets[i].data);

@@ -1,6 +1,10 @@
 // Video in the engine's own packets, as the default mode sends it, and the back channel beside it.
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <thread>
+
+#include "modules/pacing/paced_sender.h"
 #include "modules/rtp_rtcp/rtp_rtcp.h"
 #include "modules/vbfec/back_channel/bc_manager.h"
 #include "tests/modules/rtp_rtcp/noting_transport.h"
@@ -19,9 +23,10 @@ class OwnPackets : public testing::Test {
     BcManager::GetInstance()->SetFrameFecLevel(0, false, 0);
   }
 
-  void Start() {
+  void Start(PacedSender* pacer = nullptr) {
     RtpRtcpConfig configuration;
     configuration.id = 0;
+    configuration.paced_sender = pacer;
     configuration.outgoing_transport = &transport;
     module = RtpRtcp::CreateRtpRtcp(std::move(configuration));
     VideoCodec codec;
@@ -97,6 +102,39 @@ TEST_F(OwnPackets, WhatCannotLeaveIsToldToTheEncoder) {
   EXPECT_TRUE(transport.packets.empty());
 }
 
+TEST_F(OwnPackets, PacingKeepsTheirHeader) {
+  struct Callback : PacedSenderCallback {
+    bool TimeToSendPacket(uint32_t ssrc, uint16_t number, int64_t time_ms) override {
+      return (*module)->TimeToSendPacket(ssrc, number, time_ms);
+    }
+    int32_t TimeToSendPadding(int32_t) override { return 0; }
+    std::unique_ptr<RtpRtcp>* module;
+  } callback;
+  callback.module = &module;
+  PacedSender pacer(&callback, 100000, 1);
+  Start(&pacer);
+  module->RegisterRtpHeaderExtension(RTPExtensionType::AbsoluteSendTime, 3);
+  module->SetStorePacketsStatus(true, 300);
+  EXPECT_EQ(module->SetPacedSending(true), 0);
+  BcManager::GetInstance()->SetFrameFecLevel(2, false, 0);
+  ASSERT_EQ(Send(kVideoFrameKey, 100, 20000, 77), 0);
+  EXPECT_TRUE(transport.packets.empty()) << "they wait";
+  while (pacer.QueueInMs() > 0 || transport.packets.empty()) pacer.Process();
+  int index = 0;
+  for (const SentPacket& packet : transport.packets) {
+    EXPECT_EQ(packet.data[0], 0x80);
+    EXPECT_EQ(packet.Number(12, 4), 77u);
+    EXPECT_EQ(packet.data[18], index++);
+    EXPECT_EQ(packet.Ssrc(), module->SSRC());
+  }
+  EXPECT_EQ(index, transport.packets[0].data[16] + transport.packets[0].data[17]);
+  // Too long for the history, these leave at once.
+  transport.packets.clear();
+  BcManager::GetInstance()->SetFrameFecLevel(0, false, 0);
+  ASSERT_EQ(Send(kVideoFrameKey, 100, 1362, 78), 0);
+  EXPECT_FALSE(transport.packets.empty());
+}
+
 TEST_F(OwnPackets, BackChannelMessagesLeaveWhileThereIsASender) {
   BcManager user(*BcManager::GetInstance(), 4711);
   user.SendMessage({kMessageIntraRequest, {}});
@@ -106,6 +144,57 @@ TEST_F(OwnPackets, BackChannelMessagesLeaveWhileThereIsASender) {
   module.reset();
   EXPECT_EQ(user.SendMessage({kMessageIntraRequest, {}}), 0);
   EXPECT_TRUE(transport.message.empty());
+}
+
+// The encode thread sends while everybody else is busy with the same module, and with its end.
+TEST_F(OwnPackets, EverythingMayHappenAtOnce) {
+  std::atomic<bool> stop = false;
+  BcManager user(*BcManager::GetInstance(), 1);
+  std::thread messages([&] {
+    while (!stop) user.SendMessage({kMessageIntraRequest, {}});
+  });
+  struct CountingTransport : Transport {
+    int32_t SendPacket(int32_t, void*, int32_t length, int32_t, int32_t, int32_t, int32_t,
+                       int32_t) override {
+      ++packet_count;
+      return length;
+    }
+    int32_t SendRTCPPacket(int32_t, const void*, int32_t length) override { return length; }
+    std::atomic<int> packet_count = 0;
+  };
+  for (int round = 0; round < 5; ++round) {
+    CountingTransport counting;
+    RtpRtcpConfig configuration;
+    configuration.outgoing_transport = &counting;
+    module = RtpRtcp::CreateRtpRtcp(std::move(configuration));
+    VideoCodec codec;
+    codec.payload_type = 100;
+    snprintf(codec.payload_name, sizeof(codec.payload_name), "VP8");
+    module->RegisterSendPayload(codec);
+    std::thread host([&] {
+      const std::vector<uint8_t> report{0x81, 201, 0, 7, 9, 9, 9, 9, 1, 2, 3, 4, 0, 0, 0, 0,
+                                        0,    0,   1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
+      for (int i = 0; i < 100; ++i) {
+        module->SetVideoRotation(static_cast<uint8_t>(i));
+        module->SetSendingStatus(i % 2 == 0);
+        module->SetSSRC(0x01020304);
+        module->SetRemoteSSRC(module->SSRC());
+        module->IncomingRtcpPacket(report);
+        module->SetGenericFECStatus(i % 2 == 0, 116, 117);
+        module->RequestKeyFrame();
+        module->Process();
+      }
+    });
+    for (int i = 0; i < 100; ++i) {
+      CustomCodecModeFlag = i % 3 != 0;
+      Send(kVideoFrameKey, 100, 5000, i);
+    }
+    host.join();
+    EXPECT_GT(counting.packet_count, 100);
+    module.reset();  // messages go on
+  }
+  stop = true;
+  messages.join();
 }
 
 }  // namespace

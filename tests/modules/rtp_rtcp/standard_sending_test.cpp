@@ -223,6 +223,10 @@ TEST_F(StandardSending, RetransmissionsMayHaveAStreamOfTheirOwn) {
   ASSERT_EQ(Send(127, 10), 0);
   ASSERT_EQ(transport.packets.size(), 2u);
   EXPECT_TRUE(transport.packets[0].Ssrc() == 0x12345678 && transport.packets[0].frame_number == -1);
+  sender.SetStorePacketsStatus(false, 0);
+  ASSERT_EQ(sender.SetMaxPayloadLength(1400), 0);
+  ASSERT_EQ(Send(127, 1387), 0);
+  EXPECT_EQ(transport.packets[2].data.size(), 1402u) << "the copy of the longest packet";
 }
 
 TEST_F(StandardSending, OnlyStoredPacketsWaitForThePacer) {

@@ -12,6 +12,7 @@ namespace {
 constexpr size_t kFecHeaderLength = 10;
 constexpr size_t kTransportOverhead = 28;
 constexpr size_t kMaxStoredPackets = 48;  // of each kind
+constexpr int kUsefulDistance = 96;       // between the numbers of protection packets
 constexpr uint8_t kLongMaskBit = 0x40;
 
 // What follows the header depends on the length of the mask.
