@@ -12,7 +12,6 @@ namespace {
 constexpr int kFieldsOfPicture = 2;
 
 void SetTimes(const h264_t* h, h264_frame_t* frame) {
-  frame->i_duration = frame->i_cpb_duration = kFieldsOfPicture;
   frame->f_duration = static_cast<float>(static_cast<double>(kFieldsOfPicture) *
                                          h->sps.vui.i_num_units_in_tick / h->sps.vui.i_time_scale);
 }

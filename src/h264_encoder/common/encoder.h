@@ -54,13 +54,10 @@ struct h264_output_t {
 };
 
 struct h264_frames_t {
-  h264_frame_t* current[4];                         // decided, waiting to be coded
   h264_frame_t* unused[2][H264_UNUSED_FRAMES + 1];  // by b_fdec
   h264_frame_t* reference[H264_REF_MAX + 2];        // long-term by index, then the oldest first
-  int32_t i_last_keyframe;                          // i_frame of it, as the next
-  int32_t i_last_idr;
-  int32_t i_input;  // number of the next input picture
-  int32_t i_max_ref0;
+  int32_t i_last_idr;                               // i_frame of it
+  int32_t i_input;                                  // number of the next input picture
   int32_t b_have_lowres;
 };
 

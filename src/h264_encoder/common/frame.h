@@ -44,8 +44,6 @@ struct h264_frame_t {
   int64_t i_pts;
   int64_t i_dts;
   int64_t i_reordered_pts;
-  int64_t i_duration;  // fields, as the next
-  int64_t i_cpb_duration;
   float f_duration;  // seconds
   int32_t i_frame;   // number of the input picture; acknowledgements name it
   int32_t i_frame_num;
@@ -53,9 +51,7 @@ struct h264_frame_t {
   int32_t i_pic_struct;
   int32_t b_keyframe;
   uint8_t b_fdec;  // 1: a reconstruction, 0: an input picture
-  float f_qp_avg_rc;
   float f_qp_avg_aq;
-  float f_crf_avg;
 
   // Plane 0 is luma, plane 1 holds U and V in turn; sizes are those of whole macroblocks.
   int32_t i_plane;
@@ -84,10 +80,8 @@ struct h264_frame_t {
 
   // Half-resolution analysis of an input picture, by distance to its references: 0 for none, 1 for
   // the picture before. Only what the number of B pictures needs is allocated.
-  int16_t (*lowres_mvs[2][H264_BFRAME_MAX + 1])[2];  // first x 0x7FFF: not searched yet
-  int32_t* lowres_mv_costs[2][H264_BFRAME_MAX + 1];
-  uint16_t* lowres_costs[H264_DISTANCES][H264_DISTANCES];  // 14 bits of cost, 2 of lists used
-  int32_t i_cost_est[H264_DISTANCES][H264_DISTANCES];      // -1: not computed, as the next two
+  int16_t (*lowres_mvs[2][H264_BFRAME_MAX + 1])[2];    // first x 0x7FFF: not searched yet
+  int32_t i_cost_est[H264_DISTANCES][H264_DISTANCES];  // -1: not computed, as the next two
   int32_t i_cost_est_aq[H264_DISTANCES][H264_DISTANCES];
   int32_t* i_row_satds[H264_DISTANCES][H264_DISTANCES];
   int32_t i_satd;
@@ -98,11 +92,10 @@ struct h264_frame_t {
   float* f_qp_offset;             // by macroblock, as the next
   uint16_t* i_inv_qscale_factor;  // 8.8
   int32_t b_intra_calculated;
-  uint16_t* i_intra_cost;  // lowres_costs[0][0]
+  uint16_t* i_intra_cost;
   uint32_t i_pixel_sum[3];
   uint64_t i_pixel_ssd[3];
 
-  int32_t i_lines_completed;
   int32_t i_reference_count;  // holders; at 0 the frame goes back to its pool
 
   int32_t b_corrupt;  // never a reference

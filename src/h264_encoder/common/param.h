@@ -109,7 +109,6 @@ struct h264_param_ext_t {
   int32_t i_lt_spacing;
   int32_t i_delay_class;
   int32_t i_prev_type;
-  int32_t b_lt_mark_prev;
   int32_t i_key_period_start;  // i_frame of the last I picture; older acknowledgements don't count
   int32_t i_ack_count;
   h264_acknowledgement_t ack[32];

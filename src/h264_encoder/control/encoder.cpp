@@ -103,7 +103,6 @@ void DecideType(h264_t* h) {
   }
 
   fenc->b_long_term = 0;
-  if (fenc->b_keyframe) h->frames.i_last_keyframe = fenc->i_frame;
   if (fenc->i_type == H264_TYPE_IDR) {
     h->i_frame_num = 0;
     h->frames.i_last_idr = fenc->i_frame;
@@ -255,11 +254,9 @@ int h264_encoder_encode(h264_t* h, h264_nal_t** pp_nal, int* pi_nal, const h264_
     h264_frame_push_unused(h, fenc);
     return -1;
   }
-  h->fdec->i_lines_completed = -1;
   if (Usage(h, kH264UsageCall)) StartKeyPeriod(h);
   DecideType(h);
   const int frame_num = h->i_frame_num;
-  ext.b_lt_mark_prev = ext.b_lt_mark;
   SetUpPicture(h);
 
   const int size = WritePicture(h, pp_nal, pi_nal, pic_out);

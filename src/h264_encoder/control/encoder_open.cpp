@@ -27,13 +27,6 @@ void SelectMetrics(h264_t* h) {
   h->pixf.intra_mbcmp_x3_chroma = h->pixf.intra_mbcmp_x3_8x8c;  // 4:2:0
 }
 
-void InitFrames(h264_t* h) {
-  const h264_param_t& param = h->param;
-  h->frames.i_max_ref0 = param.i_frame_reference;
-  h->frames.i_last_keyframe = h->frames.i_last_idr = -param.i_keyint_max;
-  h->frames.b_have_lowres = 1;
-}
-
 // All that coding will ever need: the first use of fresh memory can take longer than a picture.
 int FillPools(h264_t* h) {
   const int counts[2] = {2, h->sps.i_num_ref_frames + 1};
@@ -68,7 +61,8 @@ int InitAll(h264_t* h) {
   h264_cabac_context_init(&h->cabac, SLICE_TYPE_I, 0, 0);
   InitGeometry(h);
   h264_encoder_init_kernels(h);
-  InitFrames(h);
+  h->frames.i_last_idr = -param.i_keyint_max;
+  h->frames.b_have_lowres = 1;
   if (h264_cqm_init(h) < 0 || h264_output_init(h) < 0) return -1;
   if (h264_macroblock_cache_allocate(h) < 0 || FillPools(h) < 0) return -1;
   h->fdec = h264_frame_pop_unused(h, 1);

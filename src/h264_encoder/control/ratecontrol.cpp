@@ -34,11 +34,6 @@ void ResetEstimator(h264_ratecontrol_t* rc, double complexity) {
   rc->wanted_bits_window = rc->bitrate / rc->fps;
 }
 
-double CpbDuration(const h264_t* h) {
-  return static_cast<double>(h->fenc->i_cpb_duration) * h->sps.vui.i_num_units_in_tick /
-         h->sps.vui.i_time_scale;
-}
-
 // Until the far end answers, each picture stands for itself: its quantiser follows from its own
 // complexity and the rate alone.
 bool AltModel(const h264_t* h) {
@@ -54,7 +49,7 @@ double LargestFrame(const h264_t* h) {
   if (AltModel(h) || h->i_frame == 0) {
     return 1536.0 * std::max<double>(h->mb.i_mb_count, level.i_max_mbps / 172.0) / level.i_min_cr;
   }
-  return 3072.0 * CpbDuration(h) * level.i_max_mbps / level.i_min_cr;
+  return 3072.0 * h->fenc->f_duration * level.i_max_mbps / level.i_min_cr;
 }
 
 // Adjusts the estimate to what the buffer can take.
@@ -89,7 +84,8 @@ double ClipQscale(h264_t* h, double q) {
     // Bits that would overflow the buffer are better spent.
     if (type == SLICE_TYPE_P && !rc->single_frame_vbv) {
       bits = bits_at(q);
-      const double space = rc->buffer_fill + CpbDuration(h) * rc->vbv_max_rate - rc->buffer_size;
+      const double space =
+          rc->buffer_fill + h->fenc->f_duration * rc->vbv_max_rate - rc->buffer_size;
       if (bits < space) q *= std::max(bits / space, bits / (0.5 * rc->buffer_size));
       q = std::max(q0 / 2, q);
     }
@@ -138,7 +134,6 @@ void PlanFrameSize(h264_t* h, double qscale) {
                                 static_cast<float>(rc->last_satd));
   if (rc->single_frame_vbv && !rc->b_bitrate_changed) planned = rc->buffer_rate;
   rc->frame_size_planned = std::min(planned, rc->frame_size_maximum);
-  rc->frame_size_estimated = static_cast<float>(rc->frame_size_planned);
 }
 
 // The first picture at a new rate takes the estimate of the old one, moved by a whole QP for each
@@ -255,7 +250,7 @@ void h264_ratecontrol_start(h264_t* h, int i_force_qp, int overhead) {
   std::fill_n(h->fdec->f_row_qp, h->mb.i_mb_height, 0.0f);
   std::fill_n(h->fdec->f_row_qscale, h->mb.i_mb_height, 0.0f);
   rc->row_pred = rc->row_preds[type];
-  rc->buffer_rate = CpbDuration(h) * rc->vbv_max_rate;
+  rc->buffer_rate = h->fenc->f_duration * rc->vbv_max_rate;
   rc->buffer_fill = std::min(rc->buffer_fill_final, rc->buffer_size) - overhead;
   rc->frame_size_maximum = LargestFrame(h);
 
@@ -275,8 +270,7 @@ void h264_ratecontrol_start(h264_t* h, int i_force_qp, int overhead) {
 
   rc->qpa_rc = rc->qpa_rc_prev = 0;
   rc->qpa_aq = rc->qpa_aq_prev = 0;
-  rc->qp = std::clamp(static_cast<int>(qp + 0.5f), 0, QP_MAX);
-  rc->qpm = h->fdec->f_qp_avg_rc = h->fdec->f_qp_avg_aq = qp;
+  rc->qpm = h->fdec->f_qp_avg_aq = qp;
 
   rc->accum_p_norm = 0.95 * rc->accum_p_norm + 1;
   rc->accum_p_qp = 0.95 * rc->accum_p_qp + qp + (type == SLICE_TYPE_I ? rc->ip_offset : 0);
@@ -291,9 +285,7 @@ int h264_ratecontrol_qp(h264_t* h) {
 void h264_ratecontrol_end(h264_t* h, int bits) {
   h264_ratecontrol_t* rc = h->rc;
   rc->qpa_rc /= static_cast<float>(rc->nmb);
-  h->fdec->f_qp_avg_rc = rc->qpa_rc;
   h->fdec->f_qp_avg_aq = static_cast<float>(rc->qpa_aq) / static_cast<float>(rc->nmb);
-  h->fdec->f_crf_avg = h->param.rc.f_rf_constant + rc->qpa_rc - rc->qp_novbv;
 
   const float qscale = qp2qscale(rc->qpa_rc);
   if (rc->last_rceq > 0) rc->cplxr_sum += bits * qscale / rc->last_rceq;
@@ -308,7 +300,7 @@ void h264_ratecontrol_end(h264_t* h, int bits) {
   // An empty buffer starts again from nothing, a full one takes no more.
   rc->buffer_fill_final = std::max(rc->buffer_fill_final - bits, 0.0);
   rc->buffer_fill_final =
-      std::min(rc->buffer_fill_final + CpbDuration(h) * rc->vbv_max_rate, rc->buffer_size);
+      std::min(rc->buffer_fill_final + h->fenc->f_duration * rc->vbv_max_rate, rc->buffer_size);
 }
 
 }  // namespace OrvanRTC

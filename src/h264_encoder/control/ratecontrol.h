@@ -26,7 +26,6 @@ struct h264_ratecontrol_t {
   double qcompress;
   int32_t nmb;
 
-  int32_t qp;      // of the picture, rounded
   float qpm;       // of the current row, before adaptive quantisation
   float qp_novbv;  // of the picture, before the buffer had its say
   // Sums over the macroblocks of the picture, and as they were at the end of the row before.
@@ -61,8 +60,7 @@ struct h264_ratecontrol_t {
   double lmin, lmax;  // qscale limits
   double lstep;       // largest ratio of the qscales of successive pictures
 
-  float frame_size_estimated;  // bits, as the next two
-  double frame_size_maximum;   // as the level allows
+  double frame_size_maximum;  // bits, as the level allows
   double frame_size_planned;
 
   int32_t b_bitrate_changed;  // and no picture has followed it yet

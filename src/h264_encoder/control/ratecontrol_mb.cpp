@@ -68,8 +68,7 @@ bool SteerRows(h264_t* h, int y) {
       std::min(rc->buffer_fill - rc->buffer_rate * error, rc->frame_size_maximum * (1 - error));
   // A slice begins with a row, so each row can be coded again.
   if (y == h->mb.i_mb_height - 1) {
-    rc->frame_size_estimated = static_cast<float>(BitsSoFar(h, y));
-    if (qp_max <= rc->qpm || rc->frame_size_estimated <= max_size) return true;
+    if (qp_max <= rc->qpm || BitsSoFar(h, y) <= max_size) return true;
     rc->qpm = qp_max;
     return false;
   }
@@ -100,7 +99,6 @@ bool SteerRows(h264_t* h, int y) {
     move_to(lower);
   }
   while (rc->qpm < absolute_max && bits > max_size) move_to(rc->qpm + 0.5f);
-  rc->frame_size_estimated = bits;
 
   if (rc->qpm <= qp_max || qp_max <= previous) return true;
   rc->qpm = std::min(std::max((rc->qpm + previous) * 0.5f, previous + 1), qp_max);

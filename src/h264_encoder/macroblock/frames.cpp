@@ -41,10 +41,7 @@ void LayOutTables(const h264_t* h, h264_frame_t* frame, TableLayout* layout) {
     layout->Take(&frame->f_row_qscale, rows);
   } else {
     layout->Take(&frame->lowres_mvs[0][0], mbs);
-    layout->Take(&frame->lowres_mv_costs[0][0], mbs);
-    for (int i = 0; i < distances; ++i) {
-      for (int j = 0; j < distances; ++j) layout->Take(&frame->lowres_costs[i][j], mbs + 3);
-    }
+    layout->Take(&frame->i_intra_cost, mbs);
     layout->Take(&frame->f_qp_offset, mbs);
     layout->Take(&frame->i_inv_qscale_factor, mbs + 3);
   }
@@ -120,15 +117,14 @@ h264_frame_t* h264_frame_new(const h264_t* h, int b_fdec) {
 
   TableLayout measured(nullptr);
   LayOutTables(h, frame, &measured);
-  const size_t tables_size = measured.Size();
   LayOutPlanes(frame, &measured);
   frame->base = static_cast<uint8_t*>(h264_malloc(measured.Size()));
   if (!frame->base) {
     aligned_free(frame);
     return nullptr;
   }
-  // Planes are always written before they are read.
-  std::memset(frame->base, 0, tables_size);
+  // Only the tables need it, but memory that was never touched would hold up the first pictures.
+  std::memset(frame->base, 0, measured.Size());
   TableLayout layout(frame->base);
   LayOutTables(h, frame, &layout);
   LayOutPlanes(frame, &layout);
@@ -137,13 +133,7 @@ h264_frame_t* h264_frame_new(const h264_t* h, int b_fdec) {
   frame->i_pts = -1;
   frame->i_frame = -1;
   frame->i_frame_num = -1;
-  frame->i_lines_completed = -1;
-  if (b_fdec) {
-    ++frame->mv16x16;
-  } else {
-    frame->i_intra_cost = frame->lowres_costs[0][0];
-    std::memset(frame->i_intra_cost, 0xff, (h->mb.i_mb_count + 3) * sizeof(uint16_t));
-  }
+  if (b_fdec) ++frame->mv16x16;
   return frame;
 }
 
