@@ -313,26 +313,29 @@ void ListPredictors(KernelSubject& subject) {
   const auto block = [](KernelRun& run) {
     return run.Random<uint8_t>(18 * FDEC_STRIDE, 0, 255, 32) + 2 * FDEC_STRIDE;
   };
-  const auto add = [&](const std::string& name, auto member, int modes) {
+  // The modes from `first` to `last` have a better form.
+  const auto add = [&](const std::string& name, auto member, int modes, int first, int last) {
     for (int mode = 0; mode < modes; ++mode) {
       subject.Add(
           name + " mode " + std::to_string(mode), init,
           [=](const Table& table) { return (table.*member)[mode]; },
-          name.find("4x4") == std::string::npos && name != "predict_8x8" && mode == 3 ? kCpuSse2
-                                                                                      : kCpuPlain,
+          mode >= first && mode <= last ? kCpuSse2 : kCpuPlain,
           [=](auto predict, KernelRun& run) {
             if constexpr (requires { predict(block(run)); }) {
               run.Call(predict, block(run));
             } else {
-              run.Call(predict, block(run), run.Random<uint8_t>(36, 0, 255, 32));
+              auto* const edge = run.Random<uint8_t>(36, 0, 255, 32);
+              edge[6] = edge[7];
+              edge[32] = edge[31];
+              run.Call(predict, block(run), edge);
             }
           });
     }
   };
-  add("predict_16x16", &Table::predict_16x16, 7);
-  add("predict_8x8c", &Table::predict_8x8c, 7);
-  add("predict_4x4", &Table::predict_4x4, 12);
-  add("predict_8x8", &Table::predict_8x8, 12);
+  add("predict_16x16", &Table::predict_16x16, 7, I_PRED_16x16_P, I_PRED_16x16_P);
+  add("predict_8x8c", &Table::predict_8x8c, 7, I_PRED_CHROMA_P, I_PRED_CHROMA_P);
+  add("predict_4x4", &Table::predict_4x4, 12, I_PRED_4x4_DDL, I_PRED_4x4_HU);
+  add("predict_8x8", &Table::predict_8x8, 12, I_PRED_4x4_DDL, I_PRED_4x4_HU);
   subject.Add("predict_8x8_filter", init, &Table::predict_8x8_filter, kCpuPlain,
               [=](auto filter, KernelRun& run) {
                 run.Call(filter, block(run), run.Random<uint8_t>(36, 0, 255, 32),

@@ -42,11 +42,6 @@ const uint8_t cabac_state_transition_table[128][2] = {
     {118, 122}, {123, 119}, {120, 124}, {125, 121}, {122, 126}, {127, 123}, {124, 127}, {126, 125},
 };
 
-const uint8_t cabac_renorm_shift_table[64] = {
-    6, 5, 4, 4, 3, 3, 3, 3, 2, 2, 2, 2, 2, 2, 2, 2, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1,
-    0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,
-};
-
 void h264_cabac_putbyte(h264_cabac_t* cb) {
   if (cb->i_queue < 0) return;
   const int32_t out = cb->i_low >> (cb->i_queue + 10);  // a byte and its carry
@@ -65,35 +60,6 @@ void h264_cabac_putbyte(h264_cabac_t* cb) {
     cb->i_bytes_outstanding = 0;
   }
   *cb->p++ = static_cast<uint8_t>(out);
-}
-
-void h264_cabac_encode_decision_fast(h264_cabac_t* cb, int ctx, int bin) {
-  const int state = cb->state[ctx];
-  const int lps_range = cabac_lps_range_table[state >> 1][(cb->i_range >> 6) - 4];
-  const int mps_range = cb->i_range - lps_range;
-  const int lps = -((bin ^ state) & 1);  // all ones for the less probable bin
-  const int range = mps_range + ((lps_range - mps_range) & lps);
-  cb->state[ctx] = cabac_state_transition_table[state][bin];
-  const int shift = cabac_renorm_shift_table[range >> 3];
-  cb->i_low = (cb->i_low + (mps_range & lps)) << shift;
-  cb->i_range = range << shift;
-  cb->i_queue += shift;
-  if (cb->i_queue >= 0) h264_cabac_putbyte(cb);
-}
-
-void h264_cabac_encode_bypass_fast(h264_cabac_t* cb, int32_t mask) {
-  cb->i_low = 2 * cb->i_low + (mask & cb->i_range);
-  ++cb->i_queue;
-  if (cb->i_queue >= 0) h264_cabac_putbyte(cb);
-}
-
-void h264_cabac_encode_terminal_fast(h264_cabac_t* cb) {
-  cb->i_range -= 2;
-  if (cb->i_range >= 256) return;
-  cb->i_low *= 2;
-  cb->i_range *= 2;
-  ++cb->i_queue;
-  if (cb->i_queue >= 0) h264_cabac_putbyte(cb);
 }
 
 }  // namespace OrvanRTC

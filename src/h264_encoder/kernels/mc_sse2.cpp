@@ -25,39 +25,38 @@ void Store(uint8_t* p, __m128i value) {
   }
 }
 
-// Rows of a block of any width that occurs: 20 is 16 and 4, 12 is 8 and 4.
-template <typename Part>
-void ForWidth(int width, const Part& part) {
-  int x = 0;
-  if (width & 16) {
-    part.template operator()<16>(x);
-    x += 16;
-  }
-  if (width & 8) {
-    part.template operator()<8>(x);
-    x += 8;
-  }
-  if (width & 4) part.template operator()<4>(x);
-}
-
+template <int width>
 void AverageRows(uint8_t* dst, ptrdiff_t dst_stride, const uint8_t* src1, const uint8_t* src2,
-                 ptrdiff_t stride, int width, int height) {
-  ForWidth(width, [=]<int part>(int x) {
-    for (int y = 0; y < height; ++y) {
-      const ptrdiff_t from = y * stride + x;
-      Store<part>(dst + y * dst_stride + x,
-                  _mm_avg_epu8(Load<part>(src1 + from), Load<part>(src2 + from)));
-    }
-  });
+                 ptrdiff_t stride, int height) {
+  for (int y = 0; y < height; ++y) {
+    Store<width>(dst, _mm_avg_epu8(Load<width>(src1), Load<width>(src2)));
+    dst += dst_stride;
+    src1 += stride;
+    src2 += stride;
+  }
 }
 
-void CopyRows(uint8_t* dst, ptrdiff_t dst_stride, const uint8_t* src, ptrdiff_t stride, int width,
+void AverageBlock(uint8_t* dst, ptrdiff_t dst_stride, const uint8_t* src1, const uint8_t* src2,
+                  ptrdiff_t stride, int width, int height) {
+  if (width >= 16) {
+    AverageRows<16>(dst, dst_stride, src1, src2, stride, height);
+    if (width == 16) return;
+    AverageRows<4>(dst + 16, dst_stride, src1 + 16, src2 + 16, stride, height);
+  } else if (width >= 8) {
+    AverageRows<8>(dst, dst_stride, src1, src2, stride, height);
+    if (width == 8) return;
+    AverageRows<4>(dst + 8, dst_stride, src1 + 8, src2 + 8, stride, height);
+  } else {
+    AverageRows<4>(dst, dst_stride, src1, src2, stride, height);
+  }
+}
+
+template <int width>
+void CopyRows(uint8_t* dst, ptrdiff_t dst_stride, const uint8_t* src, ptrdiff_t stride,
               int height) {
-  ForWidth(width, [=]<int part>(int x) {
-    for (int y = 0; y < height; ++y) {
-      Store<part>(dst + y * dst_stride + x, Load<part>(src + y * stride + x));
-    }
-  });
+  for (int y = 0; y < height; ++y, dst += dst_stride, src += stride) {
+    Store<width>(dst, Load<width>(src));
+  }
 }
 
 // The place in the reference, or null when it was computed into dst.
@@ -70,7 +69,7 @@ const uint8_t* Predict(uint8_t* dst, ptrdiff_t dst_stride, const uint8_t* const 
   if ((mvy & 3) == 3) src += src_stride;
   if (quarter & 5) {
     const uint8_t* const src2 = planes[h264_qpel_second_plane[quarter]] + offset + ((mvx & 3) == 3);
-    AverageRows(dst, dst_stride, src, src2, src_stride, width, height);
+    AverageBlock(dst, dst_stride, src, src2, src_stride, width, height);
     if (weight->weight_fn) {
       weight->weight_fn[width >> 2](dst, dst_stride, dst, dst_stride, weight, height);
     }
@@ -96,7 +95,9 @@ void McLuma(uint8_t* dst, ptrdiff_t dst_stride, const uint8_t* const planes[4],
             const h264_weight_t* weight) {
   const uint8_t* const src =
       Predict(dst, dst_stride, planes, src_stride, mvx, mvy, width, height, weight);
-  if (src) CopyRows(dst, dst_stride, src, src_stride, width, height);
+  if (!src) return;
+  const auto copy = width == 16 ? CopyRows<16> : width == 8 ? CopyRows<8> : CopyRows<4>;
+  copy(dst, dst_stride, src, src_stride, height);
 }
 
 // Scale and, at the scale of the denominator, offset and rounding. Sums that leave 16 bits lie far
@@ -139,6 +140,21 @@ class Darker {
  private:
   const __m128i offset_;
 };
+
+// Any width that occurs, in parts: 20 is 16 and 4, 12 is 8 and 4.
+template <typename Part>
+void ForWidth(int width, const Part& part) {
+  int x = 0;
+  if (width & 16) {
+    part.template operator()<16>(x);
+    x += 16;
+  }
+  if (width & 8) {
+    part.template operator()<8>(x);
+    x += 8;
+  }
+  if (width & 4) part.template operator()<4>(x);
+}
 
 template <typename Change, int width>
 void WeightRows(uint8_t* dst, ptrdiff_t dst_stride, const uint8_t* src, ptrdiff_t src_stride,

@@ -5,6 +5,7 @@
 
 #include "h264_encoder/kernels/predict.h"
 #include "h264_encoder/kernels/predict_plain.h"
+#include "h264_encoder/kernels/variants.h"
 
 namespace OrvanRTC {
 namespace {
@@ -189,7 +190,7 @@ void h264_predict_8x8_dc(uint8_t* fdec, const uint8_t edge[36]) {
 }
 
 void h264_predict_8x8_init(h264_predict_8x8_t table[12], h264_predict_8x8_filter_t* filter,
-                           CpuFeatures) {
+                           CpuFeatures features) {
   table[I_PRED_4x4_V] = h264_predict_8x8_v;
   table[I_PRED_4x4_H] = h264_predict_8x8_h;
   table[I_PRED_4x4_DC] = h264_predict_8x8_dc;
@@ -203,9 +204,10 @@ void h264_predict_8x8_init(h264_predict_8x8_t table[12], h264_predict_8x8_filter
   table[I_PRED_4x4_DC_TOP] = Dc8x8Above;
   table[I_PRED_4x4_DC_128] = Constant8x8;
   *filter = h264_predict_8x8_filter;
+  if (features & kCpuSse2) h264_predict_8x8_init_sse2(table);
 }
 
-void h264_predict_4x4_init(h264_predict_t table[12], CpuFeatures) {
+void h264_predict_4x4_init(h264_predict_t table[12], CpuFeatures features) {
   table[I_PRED_4x4_V] = h264_predict_4x4_v;
   table[I_PRED_4x4_H] = h264_predict_4x4_h;
   table[I_PRED_4x4_DC] = h264_predict_4x4_dc;
@@ -218,6 +220,7 @@ void h264_predict_4x4_init(h264_predict_t table[12], CpuFeatures) {
   table[I_PRED_4x4_DC_LEFT] = Dc4x4Left;
   table[I_PRED_4x4_DC_TOP] = Dc4x4Above;
   table[I_PRED_4x4_DC_128] = Constant4x4;
+  if (features & kCpuSse2) h264_predict_4x4_init_sse2(table);
 }
 
 }  // namespace OrvanRTC

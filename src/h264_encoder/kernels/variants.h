@@ -9,6 +9,8 @@
 
 #include <cstdint>
 
+#include "h264_encoder/kernels/predict.h"
+
 namespace OrvanRTC {
 
 struct h264_dct_function_t;
@@ -37,6 +39,8 @@ void h264_zigzag_init_ssse3(h264_zigzag_function_t* table);
 
 void h264_predict_16x16_p_sse2(uint8_t* fdec);
 void h264_predict_8x8c_p_sse2(uint8_t* fdec);
+void h264_predict_4x4_init_sse2(h264_predict_t table[12]);
+void h264_predict_8x8_init_sse2(h264_predict_8x8_t table[12]);
 
 void h264_deblock_init_sse2(h264_deblock_function_t* table);
 uint8_t* h264_nal_escape_sse2(uint8_t* dst, const uint8_t* src, const uint8_t* end);
