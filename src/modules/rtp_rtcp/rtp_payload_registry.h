@@ -26,7 +26,6 @@ class RTPPayloadStrategy {
   virtual void UpdatePayloadRate(Payload* payload, uint32_t rate) const = 0;
   virtual Payload CreatePayload(const char* name, int8_t payload_type, uint32_t frequency,
                                 uint8_t channels, uint32_t rate) const = 0;
-  virtual int32_t PayloadTypeFrequency(const Payload& payload) const = 0;
 };
 
 // Callable from any thread.

@@ -29,7 +29,7 @@ struct RtpRtcpConfig {
   bool audio = false;
   Clock* clock = nullptr;            // null: the process-wide clock
   RtpRtcp* parent_module = nullptr;  // the new module becomes its child
-  ReceiveStatistics* receive_statistics = NullReceiveStatistics();
+  ReceiveStatistics* receive_statistics = NullReceiveStatistics();  // for reports: none is sent
   Transport* outgoing_transport = nullptr;
   RtcpFeedbackObserver* rtcp_feedback = nullptr;
   RtcpIntraFrameObserver* intra_frame_observer = nullptr;

@@ -20,9 +20,4 @@ int32_t DtmfQueue::NextDTMF(uint8_t* key, uint16_t* duration_ms, uint8_t* level)
   return 0;
 }
 
-bool DtmfQueue::PendingDTMF() const {
-  std::lock_guard guard(lock_);
-  return !events_.empty();
-}
-
 }  // namespace OrvanRTC

@@ -13,7 +13,6 @@ class DtmfQueue {
  public:
   int32_t AddDTMF(uint8_t key, uint16_t duration_ms, uint8_t level);  // at most 20 wait
   int32_t NextDTMF(uint8_t* key, uint16_t* duration_ms, uint8_t* level);
-  bool PendingDTMF() const;
 
  private:
   struct Event {
@@ -22,7 +21,7 @@ class DtmfQueue {
     uint8_t level;
   };
 
-  mutable std::mutex lock_;
+  std::mutex lock_;
   std::deque<Event> events_;
 };
 

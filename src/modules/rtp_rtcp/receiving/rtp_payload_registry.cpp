@@ -30,9 +30,6 @@ class AudioStrategy final : public RTPPayloadStrategy {
     payload.specific = {.frequency = frequency, .channels = channels, .rate = rate};
     return payload;
   }
-  int32_t PayloadTypeFrequency(const Payload& payload) const override {
-    return static_cast<int32_t>(payload.specific.frequency);
-  }
 };
 
 class VideoStrategy final : public RTPPayloadStrategy {
@@ -51,7 +48,6 @@ class VideoStrategy final : public RTPPayloadStrategy {
         StringCompare(name, "ULPFEC", 6) ? kRtpVideoNone : VideoCodecFromName(name);
     return payload;
   }
-  int32_t PayloadTypeFrequency(const Payload&) const override { return kVideoFrequency; }
 };
 
 bool SameName(const Payload& payload, const char* name) {

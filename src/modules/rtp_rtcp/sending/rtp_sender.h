@@ -120,7 +120,6 @@ class RTPSender {
   static constexpr size_t kRtxHeaderLength = 2;
 
   int32_t ResolvePayloadType(int8_t payload_type, RtpVideoCodecType* codec);
-  void DrawSequenceNumber();
 
   // Under the send lock.
   size_t WriteFixedHeader(std::span<uint8_t> buffer, int8_t payload_type, bool marker,
