@@ -99,7 +99,7 @@ class TraceService {
   // max_size: bytes after which a new file is begun; 0 for no limit. Without a receiver the lines
   // also go to standard error.
   virtual bool StartTraceToFile(const char* path, int32_t max_size, uint32_t filter) = 0;
-  virtual int32_t StopTrace() = 0;
+  virtual int32_t StopTrace() = 0;  // the same, also while an engine lives; not from within Print
   virtual int32_t SetTraceFile(const char* path, int32_t max_size) = 0;
   virtual int32_t SetTraceCallback(HostTraceReceiver* receiver) = 0;
   virtual void SetTraceFilter(uint32_t filter) = 0;

@@ -18,14 +18,8 @@ uint32_t MaxBytes(int32_t size) { return static_cast<uint32_t>(std::max(size, 0)
 
 void TraceServiceImpl::Release() {
   {
-    std::lock_guard<std::mutex> guard(installed_lock);
-    if (installed_service == this) {
-      Trace::SetTraceCallback(nullptr);
-      installed_service = nullptr;
-    }
-  }
-  {
     std::lock_guard<std::mutex> guard(lock_);
+    Uninstall();
     LetGo();
   }
   delete this;
@@ -46,6 +40,14 @@ int32_t TraceServiceImpl::Install() {
   int32_t result = Trace::SetTraceCallback(this);
   if (result == 0) installed_service = this;
   return result;
+}
+
+void TraceServiceImpl::Uninstall() {
+  std::lock_guard<std::mutex> guard(installed_lock);
+  if (installed_service != this) return;
+  Trace::SetTraceCallback(nullptr);
+  Trace::SetTraceFile(nullptr, 0);
+  installed_service = nullptr;
 }
 
 bool TraceServiceImpl::StartTrace(HostTraceReceiver* receiver, uint32_t filter) {
@@ -72,8 +74,11 @@ bool TraceServiceImpl::StartTraceToFile(const char* path, int32_t max_size, uint
 }
 
 int32_t TraceServiceImpl::StopTrace() {
+  Trace::Flush();  // what was traced before still arrives
   std::lock_guard<std::mutex> guard(lock_);
   if (!holds_trace_) return -1;
+  // An engine may hold the trace, too, so it does not end by itself.
+  Uninstall();
   LetGo();
   return 0;
 }

@@ -30,6 +30,7 @@ class TraceServiceImpl final : public TraceService, private TraceCallback {
   void Hold();
   void LetGo();
   int32_t Install();
+  void Uninstall();  // from now on no line is delivered
 
   std::mutex lock_;
   bool holds_trace_ = false;

@@ -138,6 +138,30 @@ TEST(LoopCall, KeepsAMicrophoneOffThatWasOffBefore) {
   }
 }
 
+class LineCounter final : public HostTraceReceiver {
+ public:
+  void Print(int32_t, const char*, int32_t) override { ++lines; }
+  std::atomic<int> lines{0};
+};
+
+// The host deletes its receiver after that.
+TEST(LoopCall, TracesNothingAfterItsTraceWasStopped) {
+  LoopHost host(kLoopProfile);
+  ASSERT_EQ(host.engine->InitAudio(&host), 0);
+  LineCounter counter;
+  TraceService* const trace = createTraceService();
+  ASSERT_TRUE(trace->StartTrace(&counter, 0xFFFF));
+  ASSERT_TRUE(host.Begin());
+  Sleep(100);
+  EXPECT_EQ(trace->StopTrace(), 0);
+  const int lines = counter.lines;
+  EXPECT_GT(lines, 10);
+  host.engine->StopCall();
+  trace->Flush();
+  EXPECT_EQ(counter.lines, lines);
+  trace->Release();
+}
+
 TEST(LoopCall, StartsOnceThereAreDevices) {
   SimAudio_SetState("sim-speakers", SIM_UNPLUGGED);
   SimAudio_SetState("sim-microphone", SIM_UNPLUGGED);

@@ -195,18 +195,20 @@ void AudioFacadeImpl::EndPlayoutTest() {
   if (test != Test::kNone) base_->StopTestPlayout(test == Test::kIntroPlayout);
 }
 
-void AudioFacadeImpl::EndRecordingTest() {
+int32_t AudioFacadeImpl::EndRecordingTest() {
   const Test test = std::exchange(recording_test_, Test::kNone);
-  if (test == Test::kIntroRecording) base_->StopTestRecording();
+  const int32_t result = test == Test::kIntroRecording ? base_->StopTestRecording() : 0;
   if (test != Test::kNone) base_->StopTestSend();
+  return result;
 }
 
 // The end of one test gives both devices back.
-void AudioFacadeImpl::EndTests() {
-  if (playout_test_ == Test::kNone && recording_test_ == Test::kNone) return;
+int32_t AudioFacadeImpl::EndTests() {
+  if (playout_test_ == Test::kNone && recording_test_ == Test::kNone) return 0;
   EndPlayoutTest();
-  EndRecordingTest();
+  const int32_t result = EndRecordingTest();
   base_->TerminateTest();
+  return result;
 }
 
 int32_t AudioFacadeImpl::startPlaybackDeviceTest(const char* file) {
@@ -217,10 +219,10 @@ int32_t AudioFacadeImpl::startPlaybackDeviceTest(const char* file) {
 int32_t AudioFacadeImpl::stopPlaybackDeviceTest() {
   std::lock_guard<std::recursive_mutex> guard(call_lock_);
   if (!engine_ || in_call_) return -1;
-  EndTests();
+  const int32_t result = EndTests();
   // The test has ended the engine with itself; settings and news of devices need it.
   base_->Init(stereo_recording_);
-  return 0;
+  return result;
 }
 
 int32_t AudioFacadeImpl::startRecordingDeviceTest(int32_t interval_ms) {

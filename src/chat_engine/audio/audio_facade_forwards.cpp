@@ -181,6 +181,7 @@ int32_t AudioFacadeImpl::setExternalJitterInfo(uint32_t uid, int32_t jitter, boo
 }
 
 int32_t AudioFacadeImpl::getPlayoutTimestamp(uint32_t uid, uint32_t* timestamp) {
+  if (!timestamp) return -1;
   if (base_) base_->GetPlayerPlayoutTimestamp(uid, timestamp);
   return 1;
 }

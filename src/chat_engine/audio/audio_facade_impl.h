@@ -16,7 +16,7 @@
 #include "chat_engine/audio/che_video_sync.h"
 #include "chat_engine/audio/che_volume_control.h"
 #include "chat_engine/audio_facade_control.h"
-#include "chat_engine/host_object.h"
+#include "common/host_object.h"
 
 namespace OrvanRTC {
 
@@ -168,8 +168,9 @@ class AudioFacadeImpl final : public AudioFacadeControl,
   void ApplyEchoControl(int32_t magic_id, int32_t route_kind);
   bool BeginTest(Test test);
   void EndPlayoutTest();
-  void EndRecordingTest();
-  void EndTests();
+  // Both answer -1 when the recorded introduction is not whole.
+  int32_t EndRecordingTest();
+  int32_t EndTests();
   int32_t FindCodec(const char* name, CodecInst* codec);
   int32_t StartRecording(int32_t (ChEAudioProcessing::*start)(const char*), const char* file,
                          const char* operation);

@@ -233,10 +233,10 @@ void AudioFacadeImpl::ReadProcessingSwitches() {
 }
 
 int32_t AudioFacadeImpl::setEcMode(int32_t mode) {
+  if (mode < 0 || mode > kNoEchoControl) return -1;
   ec_mode_ = mode;
   if (!in_call_) return -1;
-  processing_->SetEcStatus(mode != kNoEchoControl, mode == kNoEchoControl ? 0 : mode);
-  return 0;
+  return processing_->SetEcStatus(mode != kNoEchoControl, mode == kNoEchoControl ? 0 : mode);
 }
 
 // Choices for gain and noise go into the profile, from which the next route or call takes them.

@@ -9,7 +9,7 @@
 #include <mutex>
 
 #include "chat_engine/audio/engine_callbacks.h"
-#include "chat_engine/host_object.h"
+#include "common/host_object.h"
 #include "common_audio/audio_frame.h"
 #include "modules/audio_coding/audio_coding_module.h"
 

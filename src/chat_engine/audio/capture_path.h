@@ -8,7 +8,7 @@
 #include "chat_engine/audio/capture_test_file.h"
 #include "chat_engine/audio/engine_callbacks.h"
 #include "chat_engine/audio/shared_data.h"
-#include "chat_engine/host_object.h"
+#include "common/host_object.h"
 #include "common_audio/audio_frame.h"
 #include "common_audio/audio_level.h"
 #include "common_audio/resampler/push_resampler.h"

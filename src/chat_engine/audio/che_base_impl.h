@@ -12,7 +12,7 @@
 #include "chat_engine/audio/payload_reader.h"
 #include "chat_engine/audio/payload_writer.h"
 #include "chat_engine/audio/shared_data.h"
-#include "chat_engine/host_object.h"
+#include "common/host_object.h"
 
 namespace OrvanRTC {
 

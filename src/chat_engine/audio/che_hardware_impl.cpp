@@ -19,6 +19,8 @@ bool ChEHardwareImpl::Begin(const char* operation) {
 
 int32_t ChEHardwareImpl::GetNumOfRecordingDevices(int32_t* devices) {
   report_.ApiCall("GetNumOfRecordingDevices(devices=?)");
+  if (!devices)
+    return report_.Fail(kInvalidArgument, "GetNumOfRecordingDevices() invalid argument");
   *devices = shared_.device()->RecordingDevices();
   report_.Info("  Output: devices=%d", *devices);
   return 0;
@@ -26,6 +28,7 @@ int32_t ChEHardwareImpl::GetNumOfRecordingDevices(int32_t* devices) {
 
 int32_t ChEHardwareImpl::GetNumOfPlayoutDevices(int32_t* devices) {
   report_.ApiCall("GetNumOfPlayoutDevices(devices=?)");
+  if (!devices) return report_.Fail(kInvalidArgument, "GetNumOfPlayoutDevices() invalid argument");
   *devices = shared_.device()->PlayoutDevices();
   report_.Info("  Output: devices=%d", *devices);
   return 0;

@@ -64,10 +64,10 @@ int32_t DeviceTestTransport::StartRecording(const char* file) {
   return 0;
 }
 
-void DeviceTestTransport::StopRecording() {
+bool DeviceTestTransport::StopRecording() {
   {
     std::lock_guard<std::mutex> guard(lock_);
-    if (!is_recording_) return;
+    if (!is_recording_) return true;
     is_recording_ = false;
   }
   std::optional<Compression> compression;
@@ -76,7 +76,7 @@ void DeviceTestTransport::StopRecording() {
     if (compression) compression->Process(&recording_[at], kCodedBlock);
     writer_->Write(&recording_[at]);
   }
-  writer_->Close();
+  return writer_->Close();
 }
 
 int32_t DeviceTestTransport::PlayMediaFile(const char* file) {

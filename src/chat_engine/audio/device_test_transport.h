@@ -11,7 +11,7 @@
 #include "chat_engine/audio/capture_test_file.h"
 #include "chat_engine/audio/engine_callbacks.h"
 #include "chat_engine/file/audio_file.h"
-#include "chat_engine/host_object.h"
+#include "common/host_object.h"
 #include "common/sample_queue.h"
 #include "common_audio/audio_frame.h"
 #include "common_audio/audio_level.h"
@@ -34,7 +34,7 @@ class DeviceTestTransport : public AudioTransport {
   // At most 10 s, as a coded file of 48000 bit/s. 0, or -1 when it cannot be opened.
   int32_t StartRecording(const char* file);
   // Writes the recording, which may take a while.
-  void StopRecording();
+  bool StopRecording();  // false when the file is not whole
 
   // Plays in a loop. 0, or 1 when it cannot be opened.
   int32_t PlayMediaFile(const char* file);

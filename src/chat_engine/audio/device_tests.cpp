@@ -121,8 +121,7 @@ int32_t DeviceTests::StartTestRecording(const char* file) {
 
 int32_t DeviceTests::StopTestRecording() {
   if (!transport_) return -1;
-  transport_->StopRecording();
-  return 0;
+  return transport_->StopRecording() ? 0 : -1;
 }
 
 }  // namespace OrvanRTC

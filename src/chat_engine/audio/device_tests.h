@@ -8,7 +8,7 @@
 
 #include "chat_engine/audio/engine_callbacks.h"
 #include "chat_engine/audio/shared_data.h"
-#include "chat_engine/host_object.h"
+#include "common/host_object.h"
 
 namespace OrvanRTC {
 

@@ -7,7 +7,7 @@
 #include <memory>
 
 #include "chat_engine/audio/engine_callbacks.h"
-#include "chat_engine/host_object.h"
+#include "common/host_object.h"
 
 namespace OrvanRTC {
 

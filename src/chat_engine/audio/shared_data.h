@@ -9,7 +9,7 @@
 #include "chat_engine/audio/output_mixer.h"
 #include "chat_engine/audio/reporter.h"
 #include "chat_engine/audio/sound_direction.h"
-#include "chat_engine/host_object.h"
+#include "common/host_object.h"
 #include "modules/audio_coding/audio_coding_module.h"
 #include "modules/audio_device/audio_device_module.h"
 #include "modules/audio_processing/audio_processing.h"

@@ -24,6 +24,9 @@ class AudioFileWriterBase : public AudioFileWriter {
     samples_per_10ms_ = channels * (rate / 100);
   }
 
+  // Whether something can be written there; a file that exists stays as it is.
+  static bool HasRoom(const char* path);
+
   int32_t channels_ = 1;
   int32_t sample_rate_ = 0;
   int32_t samples_per_10ms_ = 0;  // all channels

@@ -45,10 +45,12 @@ class CodedFileWriter final : public AudioFileWriterBase {
         fwrite(frame_, 1, static_cast<size_t>(encoded_length_), file_.get()));
   }
 
-  void Close() override {
+  bool Close() override {
     encoder_.reset();
-    file_.reset();
     encoded_length_ = 0;
+    if (!file_) return true;
+    const bool is_whole = !ferror(file_.get());
+    return fclose(file_.release()) == 0 && is_whole;
   }
 
   void SetBitRate(int32_t bits_per_second) override { bit_rate_ = bits_per_second; }

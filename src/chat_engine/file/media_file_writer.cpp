@@ -20,7 +20,7 @@ class MediaFileWriter final : public AudioFileWriterBase {
 
   bool Open(const char* path, int32_t sample_rate_hz, int32_t channels) override {
     Close();
-    const HRESULT result = Begin(path);
+    const HRESULT result = HasRoom(path) ? Begin(path) : E_FAIL;
     if (FAILED(result)) {
       Tell(result);
       writer_.Release();
@@ -29,6 +29,7 @@ class MediaFileWriter final : public AudioFileWriterBase {
     SetFormat(sample_rate_hz, channels);
     fifo_.Clear();
     next_time_ = 0;
+    is_whole_ = true;
     return true;
   }
 
@@ -41,16 +42,19 @@ class MediaFileWriter final : public AudioFileWriterBase {
     fifo_.Append(converted, static_cast<size_t>(count));
     if (fifo_.size() < kSamplesPerFrame) return 0;
     const HRESULT result = WriteFrame();
-    if (FAILED(result)) Tell(result);
+    if (FAILED(result) && is_whole_) Tell(result);  // once a file
+    is_whole_ = is_whole_ && !FAILED(result);
     return FAILED(result) ? -1 : 0;
   }
 
   // A last piece below one codec frame is dropped.
-  void Close() override {
+  bool Close() override {
     if (writer_ && FAILED(writer_->Finalize())) {
       std::printf("Error closing compressed file, error code = \n");
+      is_whole_ = false;
     }
     writer_.Release();
+    return is_whole_;
   }
 
  private:
@@ -94,6 +98,7 @@ class MediaFileWriter final : public AudioFileWriterBase {
   ComPointer<IMFSinkWriter> writer_;
   DWORD stream_ = 0;
   int64_t next_time_ = 0;  // 100 ns
+  bool is_whole_ = true;
   SampleQueue fifo_;
   PushResampler resampler_;
 };

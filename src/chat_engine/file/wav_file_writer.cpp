@@ -36,7 +36,7 @@ class WavFileWriter final : public AudioFileWriterBase {
 
   bool Open(const char* path, int32_t sample_rate_hz, int32_t channels) override {
     Close();
-    file_ = path ? fopen(path, "wb") : nullptr;
+    file_ = HasRoom(path) ? fopen(path, "wb") : nullptr;
     if (!file_) return false;
     SetFormat(sample_rate_hz, channels);
     WavHeader header;
@@ -61,11 +61,13 @@ class WavFileWriter final : public AudioFileWriterBase {
     return done == count ? 0 : -1;
   }
 
-  void Close() override {
-    if (!file_) return;
+  bool Close() override {
+    if (!file_) return true;
     WriteSizes();
-    fclose(file_);
+    const bool is_whole = !ferror(file_);
+    const bool is_stored = fclose(file_) == 0;
     file_ = nullptr;
+    return is_whole && is_stored;
   }
 
  private:

@@ -48,7 +48,7 @@ class AudioFileWriter {
   virtual ~AudioFileWriter() = default;
   virtual bool Open(const char* path, int32_t sample_rate_hz, int32_t channels) = 0;
   virtual int32_t Write(const int16_t* block) = 0;  // all channels of 10 ms
-  virtual void Close() = 0;
+  virtual bool Close() = 0;  // false when the file is not whole
   virtual void SetChannels(int32_t channels) = 0;
   virtual void SetSampleRate(int32_t rate) = 0;
   virtual void SetSamplesPer10Ms(int32_t samples) = 0;  // all channels

@@ -5,6 +5,7 @@
 
 #include "common/numbers.h"
 #include "platform/system_state.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
@@ -56,6 +57,7 @@ int32_t Recordings::Start(Kind kind, const char* path) {
     far_blocks_without_near_ = 0;
   }
   recorder.writer = std::move(writer);
+  recorder.name = name;
   recorder.is_running = true;
   return kApmNoError;
 }
@@ -68,8 +70,9 @@ int32_t Recordings::Stop(Kind kind) {
     recorders_[kind].is_running = false;
     writer = std::move(recorders_[kind].writer);
   }
-  if (writer) writer->Close();
-  return kApmNoError;
+  if (!writer || writer->Close()) return kApmNoError;
+  Tracer(kModuleAudioEngine).Error("The recording %s is not whole", recorders_[kind].name.c_str());
+  return kApmUnspecifiedError;
 }
 
 bool Recordings::IsAnyRunning() const {

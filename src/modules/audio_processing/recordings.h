@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <string>
 
 #include "common_audio/resampler/push_resampler.h"
 #include "modules/audio_processing/audio_processing.h"
@@ -25,7 +26,7 @@ class Recordings {
   // The name's last three letters choose the format. 0 also when the recording runs already; -1
   // when it cannot be made.
   int32_t Start(Kind kind, const char* path);
-  int32_t Stop(Kind kind);  // 0
+  int32_t Stop(Kind kind);  // 0, or -1 when the file is not whole
   bool IsRunning(Kind kind) const { return recorders_[kind].is_running; }
   bool IsAnyRunning() const;
 
@@ -43,6 +44,7 @@ class Recordings {
 
   struct Recorder {
     std::unique_ptr<AudioFileWriter> writer;
+    std::string name;  // under switch_lock_
     std::atomic<bool> is_running = false;
   };
 

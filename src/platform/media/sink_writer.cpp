@@ -101,7 +101,10 @@ class SinkWriter final : public ComObject<IMFSinkWriter> {
     if (!is_writing_) return E_UNEXPECTED;
     is_writing_ = false;
     const HRESULT result = Encode(nullptr);
-    return av_write_trailer(file_) == 0 && avio_closep(&file_->pb) == 0 ? result : E_FAIL;
+    const bool is_whole = av_write_trailer(file_) == 0;
+    avio_flush(file_->pb);
+    const bool is_stored = file_->pb->error == 0;
+    return avio_closep(&file_->pb) == 0 && is_whole && is_stored ? result : E_FAIL;
   }
 
  private:

@@ -272,14 +272,13 @@ TEST_F(OutputMixerTest, ReportsAfterOneMoreBlockThanTheInterval) {
   EXPECT_EQ(counter.recaps, 105);
   EXPECT_NEAR(counter.volumes, 10, 2) << "only voices are reported";
 
-  // In stereo nobody measures, and what was measured before is no news.
   counter.volumes = 0;
   mixer_->EnableStereoPlayout(true);
   for (int i = 0; i < 210; ++i) {
-    Say(1, false);
+    Say(1, true);
     Play();
   }
-  EXPECT_EQ(counter.volumes, 0);
+  EXPECT_NEAR(counter.volumes, 10, 2);
 }
 
 // What the speaker plays comes back through the microphone, whoever made it.

@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cmath>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <random>
@@ -257,6 +259,31 @@ TEST_F(AudioFilesTest, DamagedFilesEnd) {
       reader->Rewind();
       reader->Read10Ms(block);
     }
+  }
+}
+
+// /dev/full takes no byte; a file that may not grow stands for a disk that fills up.
+TEST_F(AudioFilesTest, WritersTellOfAFullDisk) {
+  const Samples second(32000, 1000);
+  const std::string full = Path("full.aac"), before = Path("before.aac"), cut = Path("cut.aac");
+  std::filesystem::create_symlink("/dev/full", full);
+  for (const auto create : {CreateWavFileWriter, CreateMediaFileWriter}) {
+    EXPECT_FALSE(create()->Open(full.c_str(), 32000, 1));
+
+    const auto writer = create();
+    ASSERT_TRUE(writer->Open(before.c_str(), 32000, 1));
+    WriteAll(writer.get(), second, 320);
+    EXPECT_TRUE(writer->Close());
+
+    ASSERT_TRUE(writer->Open(cut.c_str(), 32000, 1));
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit small{6000, limit.rlim_max};
+    signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    for (size_t at = 0; at < second.size(); at += 320) writer->Write(&second[at]);
+    EXPECT_FALSE(writer->Close());
+    setrlimit(RLIMIT_FSIZE, &limit);
   }
 }
 

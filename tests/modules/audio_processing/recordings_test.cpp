@@ -37,7 +37,7 @@ class MemoryWriter : public AudioFileWriter {
     file_->samples.insert(file_->samples.end(), block, block + kBlock);
     return 0;
   }
-  void Close() override { file_->is_closed = true; }
+  bool Close() override { return file_->is_closed = true; }
   void SetChannels(int32_t) override {}
   void SetSampleRate(int32_t) override {}
   void SetSamplesPer10Ms(int32_t) override {}
@@ -179,9 +179,9 @@ class SlowWriter final : public MemoryWriter {
     AwaitCapture();
     return MemoryWriter::Open(path, rate, channels);
   }
-  void Close() override {
+  bool Close() override {
     AwaitCapture();
-    MemoryWriter::Close();
+    return MemoryWriter::Close();
   }
 
  private:
