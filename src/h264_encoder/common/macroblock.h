@@ -226,7 +226,6 @@ struct h264_mb_t {
   // too.
   int32_t i_skip_intra;
   int32_t b_skip_mc;  // the prediction is in place
-  int32_t ip_offset;
 
   h264_mb_pic_t pic;
   h264_mb_cache_t cache;

@@ -18,6 +18,11 @@ constexpr float kBaseDuration = 0.04f;  // seconds
 
 float RelativeDuration(float seconds) { return std::clamp(seconds, 0.01f, 1.0f) / kBaseDuration; }
 
+// Since the last picture; what was set in between doesn't count.
+bool BitrateChanged(const h264_ratecontrol_t* rc) {
+  return rc->i_bitrate_cur != rc->i_bitrate_prev;
+}
+
 // How quickly the estimator forgets, by the number of pictures in the buffer.
 void SetBuffer(h264_ratecontrol_t* rc, double bits_per_second) {
   rc->vbv_max_rate = rc->buffer_size = bits_per_second;
@@ -116,13 +121,13 @@ double RateEstimate(h264_t* h) {
   if (type == SLICE_TYPE_I && h->param.i_keyint_max > 1 &&
       rc->last_non_b_pict_type != SLICE_TYPE_I) {
     q = qp2qscale(static_cast<float>(rc->accum_p_qp / rc->accum_p_norm)) / ip_factor;
-  } else if (h->i_frame > 0 && !rc->b_bitrate_changed) {
+  } else if (h->i_frame > 0 && !BitrateChanged(rc)) {
     const double last = rc->last_qscale_for[type];
     q = std::clamp(q, last / rc->lstep, last * rc->lstep);
   }
 
   rc->qp_novbv = qscale2qp(static_cast<float>(q));
-  q = rc->b_bitrate_changed ? qp2qscale(rc->qp_novbv) : ClipQscale(h, q);
+  q = BitrateChanged(rc) ? qp2qscale(rc->qp_novbv) : ClipQscale(h, q);
   rc->last_qscale_for[type] = q;
   if (h->fenc->i_frame == 0) rc->last_qscale_for[SLICE_TYPE_P] = q * ip_factor;
   return q;
@@ -132,7 +137,7 @@ void PlanFrameSize(h264_t* h, double qscale) {
   h264_ratecontrol_t* rc = h->rc;
   double planned = predict_size(rc->pred[h->sh.i_type], static_cast<float>(qscale),
                                 static_cast<float>(rc->last_satd));
-  if (rc->single_frame_vbv && !rc->b_bitrate_changed) planned = rc->buffer_rate;
+  if (rc->single_frame_vbv && !BitrateChanged(rc)) planned = rc->buffer_rate;
   rc->frame_size_planned = std::min(planned, rc->frame_size_maximum);
 }
 
@@ -202,7 +207,6 @@ int h264_ratecontrol_new(h264_t* h) {
   ResetEstimator(rc, 0.1);
   rc->last_non_b_pict_type = SLICE_TYPE_I;
   rc->ip_offset = 6.0 * std::log2(param.rc.f_ip_factor);
-  h->mb.ip_offset = static_cast<int32_t>(rc->ip_offset + 0.5);
   rc->lstep = std::exp2(param.rc.i_qp_step / 6.0);
   rc->lmin = qp2qscale(static_cast<float>(param.rc.i_qp_min));
   rc->lmax = qp2qscale(static_cast<float>(param.rc.i_qp_max));
@@ -222,15 +226,13 @@ void h264_ratecontrol_delete(h264_t* h) {
 
 void h264_ratecontrol_set_bitrate(h264_t* h) {
   h264_ratecontrol_t* rc = h->rc;
-  rc->i_bitrate_prev = rc->i_bitrate_cur;
+  const double before = rc->bitrate;
   rc->bitrate = h->param.rc.i_bitrate * 1000.0;
   rc->i_bitrate_cur = static_cast<uint32_t>(rc->bitrate);
-  rc->b_bitrate_changed = rc->i_bitrate_cur != rc->i_bitrate_prev;
-  if (rc->b_bitrate_changed) {
+  if (rc->bitrate != before) {
     SetBuffer(rc, rc->bitrate);
-    const double ratio = static_cast<double>(rc->i_bitrate_cur) / rc->i_bitrate_prev;
-    rc->buffer_fill *= ratio;
-    rc->buffer_fill_final *= ratio;
+    rc->buffer_fill *= rc->bitrate / before;
+    rc->buffer_fill_final *= rc->bitrate / before;
   }
   if (static_cast<uint32_t>(rc->fps) != h->param.i_fps_num) rc->fps = h->param.i_fps_num;
 }
@@ -243,7 +245,7 @@ void h264_ratecontrol_start(h264_t* h, int i_force_qp, int overhead) {
     rc->buffer_fill_final = h->param.rc.f_vbv_buffer_init * rc->buffer_size;
     rc->short_term_cplxsum = rc->last_satd / RelativeDuration(h->fenc->f_duration);
     rc->short_term_cplxcount = 1;
-    rc->b_bitrate_changed = 0;  // All of this starts from the new rate.
+    rc->i_bitrate_prev = rc->i_bitrate_cur;  // All of this starts from the new rate.
   }
 
   std::fill_n(h->fdec->i_row_bits, h->mb.i_mb_height, 0);
@@ -255,10 +257,10 @@ void h264_ratecontrol_start(h264_t* h, int i_force_qp, int overhead) {
   rc->frame_size_maximum = LargestFrame(h);
 
   float qp = 0;
-  if (rc->b_bitrate_changed) {
+  if (BitrateChanged(rc)) {
     qp = QpAfterBitrateChange(h);
     PlanFrameSize(h, qp2qscale(qp));
-    rc->b_bitrate_changed = 0;
+    rc->i_bitrate_prev = rc->i_bitrate_cur;
   } else {
     const double qscale = RateEstimate(h);
     PlanFrameSize(h, qscale);

@@ -63,8 +63,7 @@ struct h264_ratecontrol_t {
   double frame_size_maximum;  // bits, as the level allows
   double frame_size_planned;
 
-  int32_t b_bitrate_changed;  // and no picture has followed it yet
-  uint32_t i_bitrate_prev;    // bit/s, as the next
+  uint32_t i_bitrate_prev;  // bit/s, of the last picture
   uint32_t i_bitrate_cur;
 };
 

@@ -57,6 +57,8 @@ TEST(RateControl, MovesAWholeQpForEachTwelvePercent) {
     trial.clip = "cut";
     Stream stream(trial);
     stream.Code(15);
+    stream.Set(kH264SetBitrate, 333);  // No picture is coded at this rate.
+    stream.Set(kH264SetBitrate, kbps);
     stream.Set(kH264SetBitrate, kbps);
     stream.Code();
     return stream.qp.back();
