@@ -43,7 +43,7 @@ const std::vector<Request> kRequests = {
 const std::vector<Request> kRestoring = {
     {kH264RestoreFrame, {INT_MIN, -1, 0, 1000}},
     {kH264RestoreInput, {INT_MIN, -1, 0, 1000}},
-    {kH264RestoreFrameNum, {INT_MIN, -1, 0, 70000}},
+    {kH264RestoreFrameNum, {INT_MIN, -1, 0, 65500}},
 };
 
 class Caller {

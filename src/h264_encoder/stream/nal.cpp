@@ -20,6 +20,9 @@ constexpr size_t kBufferOverhead = 68;
 
 uint8_t* Moved(uint8_t* pointer, const uint8_t* from, uint8_t* to) { return to + (pointer - from); }
 
+// No unit is begun, so nothing of it moves when a buffer grows.
+void ExpectUnit(h264_output_t* out) { out->nal[out->i_nal].p_payload = nullptr; }
+
 }  // namespace
 
 int h264_output_init(h264_t* h) {
@@ -49,6 +52,7 @@ void h264_output_start(h264_t* h) {
   h->out.i_nal = 0;
   h->cabac.p_start = nullptr;
   bs_init(&h->out.bs, h->out.p_bitstream, h->out.i_bitstream);
+  ExpectUnit(&h->out);
 }
 
 void h264_nal_start(h264_t* h, int i_type, int i_ref_idc) {
@@ -65,8 +69,10 @@ int h264_nal_end(h264_t* h) {
   uint8_t* const end = h->out.bs.p;
   nal->i_payload = static_cast<int32_t>(end - nal->p_payload);
   std::memset(end, 0xff, kSentinelSize);
-  if (++h->out.i_nal < h->out.i_nals_allocated) return 0;
-
+  if (++h->out.i_nal < h->out.i_nals_allocated) {
+    ExpectUnit(&h->out);
+    return 0;
+  }
   const size_t size = sizeof(h264_nal_t) * h->out.i_nals_allocated;
   auto* const larger = static_cast<h264_nal_t*>(h264_malloc(size * 2));
   if (!larger) return -1;
@@ -74,6 +80,7 @@ int h264_nal_end(h264_t* h) {
   aligned_free(h->out.nal);
   h->out.nal = larger;
   h->out.i_nals_allocated *= 2;
+  ExpectUnit(&h->out);
   return 0;
 }
 
@@ -91,7 +98,8 @@ int h264_bitstream_check_buffer(h264_t* h, size_t size) {
   uint8_t* const old = h->out.p_bitstream;
   std::memcpy(larger, old, h->out.i_bitstream);
   for (int i = 0; i <= h->out.i_nal; ++i) {
-    h->out.nal[i].p_payload = Moved(h->out.nal[i].p_payload, old, larger);
+    uint8_t** const payload = &h->out.nal[i].p_payload;
+    if (*payload) *payload = Moved(*payload, old, larger);
   }
   bs.p_start = Moved(bs.p_start, old, larger);
   bs.p = Moved(bs.p, old, larger);
