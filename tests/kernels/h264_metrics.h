@@ -58,7 +58,7 @@ void ListCandidates(KernelSubject& subject, const std::string& name, SlotsX3 slo
 void ListMetrics(KernelSubject& subject) {
   using Table = h264_pixel_function_t;
   const auto sse2 = [](const Size&) { return kCpuSse2; };
-  const auto satd = [](const Size& size) { return size.width == 16 ? kSsse3AndAvx2 : kCpuSsse3; };
+  const auto satd = [](const Size&) { return kSsse3AndAvx2; };
   const auto sa8d = [](const Size& size) {
     if (size.index == PIXEL_16x16) return kSsse3AndAvx2;
     return size.index == PIXEL_8x8 ? kCpuSsse3 : kCpuPlain;

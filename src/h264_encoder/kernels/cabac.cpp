@@ -62,4 +62,37 @@ void h264_cabac_putbyte(h264_cabac_t* cb) {
   *cb->p++ = static_cast<uint8_t>(out);
 }
 
+// Each bin waits for the range that the one before leaves, so what hangs on it takes few steps: all
+// ranges of a state are loaded before it is known, and the shift is counted, not looked up.
+void h264_cabac_encode_decision_fast(h264_cabac_t* cb, int ctx, int bin) {
+  const int state = cb->state[ctx];
+  uint32_t lps_ranges;
+  std::memcpy(&lps_ranges, cabac_lps_range_table[state >> 1], 4);
+  const int lps_range = lps_ranges >> (cb->i_range >> 3 & 0x18) & 0xff;
+  const int mps_range = cb->i_range - lps_range;
+  const int lps = -((bin ^ state) & 1);  // all ones for the less probable bin
+  const int range = mps_range + ((lps_range - mps_range) & lps);
+  const int shift = __builtin_clz(range) - 23;
+  cb->state[ctx] = cabac_state_transition_table[state][bin];
+  cb->i_low = (cb->i_low + (mps_range & lps)) << shift;
+  cb->i_range = range << shift;
+  cb->i_queue += shift;
+  if (cb->i_queue >= 0) h264_cabac_putbyte(cb);
+}
+
+void h264_cabac_encode_bypass_fast(h264_cabac_t* cb, int32_t mask) {
+  cb->i_low = 2 * cb->i_low + (mask & cb->i_range);
+  ++cb->i_queue;
+  if (cb->i_queue >= 0) h264_cabac_putbyte(cb);
+}
+
+void h264_cabac_encode_terminal_fast(h264_cabac_t* cb) {
+  cb->i_range -= 2;
+  if (cb->i_range >= 256) return;
+  cb->i_low *= 2;
+  cb->i_range *= 2;
+  ++cb->i_queue;
+  if (cb->i_queue >= 0) h264_cabac_putbyte(cb);
+}
+
 }  // namespace OrvanRTC

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "h264_encoder/kernels/quadrants.h"
 #include "h264_encoder/kernels/variants.h"
 
 namespace OrvanRTC {
@@ -66,31 +67,22 @@ void add4x4_idct(uint8_t* fdec, const int16_t dct[16]) {
 }
 
 void sub8x8_dct(int16_t dct[4][16], const uint8_t* fenc, const uint8_t* fdec) {
-  sub4x4_dct(dct[0], fenc, fdec);
-  sub4x4_dct(dct[1], fenc + 4, fdec + 4);
-  sub4x4_dct(dct[2], fenc + 4 * FENC_STRIDE, fdec + 4 * FDEC_STRIDE);
-  sub4x4_dct(dct[3], fenc + 4 * FENC_STRIDE + 4, fdec + 4 * FDEC_STRIDE + 4);
+  ForQuadrants<4>(
+      [=](int i, int source, int target) { sub4x4_dct(dct[i], fenc + source, fdec + target); });
 }
 
 void add8x8_idct(uint8_t* fdec, const int16_t dct[4][16]) {
-  add4x4_idct(fdec, dct[0]);
-  add4x4_idct(fdec + 4, dct[1]);
-  add4x4_idct(fdec + 4 * FDEC_STRIDE, dct[2]);
-  add4x4_idct(fdec + 4 * FDEC_STRIDE + 4, dct[3]);
+  ForQuadrants<4>([=](int i, int, int target) { add4x4_idct(fdec + target, dct[i]); });
 }
 
 void sub16x16_dct(int16_t dct[16][16], const uint8_t* fenc, const uint8_t* fdec) {
-  sub8x8_dct(dct, fenc, fdec);
-  sub8x8_dct(dct + 4, fenc + 8, fdec + 8);
-  sub8x8_dct(dct + 8, fenc + 8 * FENC_STRIDE, fdec + 8 * FDEC_STRIDE);
-  sub8x8_dct(dct + 12, fenc + 8 * FENC_STRIDE + 8, fdec + 8 * FDEC_STRIDE + 8);
+  ForQuadrants<8>([=](int i, int source, int target) {
+    sub8x8_dct(dct + 4 * i, fenc + source, fdec + target);
+  });
 }
 
 void add16x16_idct(uint8_t* fdec, const int16_t dct[16][16]) {
-  add8x8_idct(fdec, dct);
-  add8x8_idct(fdec + 8, dct + 4);
-  add8x8_idct(fdec + 8 * FDEC_STRIDE, dct + 8);
-  add8x8_idct(fdec + 8 * FDEC_STRIDE + 8, dct + 12);
+  ForQuadrants<8>([=](int i, int, int target) { add8x8_idct(fdec + target, dct + 4 * i); });
 }
 
 int SumOfDifferences4x4(const uint8_t* fenc, const uint8_t* fdec) {
@@ -257,17 +249,12 @@ void add8x8_idct8(uint8_t* fdec, int16_t dct[64]) {
 }
 
 void sub16x16_dct8(int16_t dct[4][64], const uint8_t* fenc, const uint8_t* fdec) {
-  sub8x8_dct8(dct[0], fenc, fdec);
-  sub8x8_dct8(dct[1], fenc + 8, fdec + 8);
-  sub8x8_dct8(dct[2], fenc + 8 * FENC_STRIDE, fdec + 8 * FDEC_STRIDE);
-  sub8x8_dct8(dct[3], fenc + 8 * FENC_STRIDE + 8, fdec + 8 * FDEC_STRIDE + 8);
+  ForQuadrants<8>(
+      [=](int i, int source, int target) { sub8x8_dct8(dct[i], fenc + source, fdec + target); });
 }
 
 void add16x16_idct8(uint8_t* fdec, int16_t dct[4][64]) {
-  add8x8_idct8(fdec, dct[0]);
-  add8x8_idct8(fdec + 8, dct[1]);
-  add8x8_idct8(fdec + 8 * FDEC_STRIDE, dct[2]);
-  add8x8_idct8(fdec + 8 * FDEC_STRIDE + 8, dct[3]);
+  ForQuadrants<8>([=](int i, int, int target) { add8x8_idct8(fdec + target, dct[i]); });
 }
 
 // Block values row by row become coefficients, which lie by columns.

@@ -2,6 +2,7 @@
 // steps down the columns need no shuffling, and a transposition turns rows into columns between
 // them. The plain forms say which way comes first where that matters.
 #include "h264_encoder/kernels/dct.h"
+#include "h264_encoder/kernels/quadrants.h"
 #include "h264_encoder/kernels/simd.h"
 #include "h264_encoder/kernels/variants.h"
 
@@ -226,31 +227,21 @@ void Add8x8Idct8(uint8_t* fdec, int16_t dct[64]) {
 }
 
 void Sub16x16Dct(int16_t dct[16][16], const uint8_t* fenc, const uint8_t* fdec) {
-  Sub8x8Dct(dct, fenc, fdec);
-  Sub8x8Dct(dct + 4, fenc + 8, fdec + 8);
-  Sub8x8Dct(dct + 8, fenc + 8 * FENC_STRIDE, fdec + 8 * FDEC_STRIDE);
-  Sub8x8Dct(dct + 12, fenc + 8 * FENC_STRIDE + 8, fdec + 8 * FDEC_STRIDE + 8);
+  ForQuadrants<8>(
+      [=](int i, int source, int target) { Sub8x8Dct(dct + 4 * i, fenc + source, fdec + target); });
 }
 
 void Add16x16Idct(uint8_t* fdec, const int16_t dct[16][16]) {
-  Add8x8Idct(fdec, dct);
-  Add8x8Idct(fdec + 8, dct + 4);
-  Add8x8Idct(fdec + 8 * FDEC_STRIDE, dct + 8);
-  Add8x8Idct(fdec + 8 * FDEC_STRIDE + 8, dct + 12);
+  ForQuadrants<8>([=](int i, int, int target) { Add8x8Idct(fdec + target, dct + 4 * i); });
 }
 
 void Sub16x16Dct8(int16_t dct[4][64], const uint8_t* fenc, const uint8_t* fdec) {
-  Sub8x8Dct8(dct[0], fenc, fdec);
-  Sub8x8Dct8(dct[1], fenc + 8, fdec + 8);
-  Sub8x8Dct8(dct[2], fenc + 8 * FENC_STRIDE, fdec + 8 * FDEC_STRIDE);
-  Sub8x8Dct8(dct[3], fenc + 8 * FENC_STRIDE + 8, fdec + 8 * FDEC_STRIDE + 8);
+  ForQuadrants<8>(
+      [=](int i, int source, int target) { Sub8x8Dct8(dct[i], fenc + source, fdec + target); });
 }
 
 void Add16x16Idct8(uint8_t* fdec, int16_t dct[4][64]) {
-  Add8x8Idct8(fdec, dct[0]);
-  Add8x8Idct8(fdec + 8, dct[1]);
-  Add8x8Idct8(fdec + 8 * FDEC_STRIDE, dct[2]);
-  Add8x8Idct8(fdec + 8 * FDEC_STRIDE + 8, dct[3]);
+  ForQuadrants<8>([=](int i, int, int target) { Add8x8Idct8(fdec + target, dct[i]); });
 }
 
 // What is added and what is taken away, four bytes for each of four blocks.

@@ -67,12 +67,9 @@ void CopyWidth(uint8_t* dst, ptrdiff_t dst_stride, const uint8_t* src, ptrdiff_t
 const uint8_t* get_ref(uint8_t* dst, ptrdiff_t* dst_stride, const uint8_t* const planes[4],
                        ptrdiff_t src_stride, int mvx, int mvy, int width, int height,
                        const h264_weight_t* weight) {
-  const int quarter = 4 * (mvy & 3) + (mvx & 3);
-  const ptrdiff_t offset = (mvy >> 2) * src_stride + (mvx >> 2);
-  const uint8_t* src = planes[h264_qpel_first_plane[quarter]] + offset;
-  if ((mvy & 3) == 3) src += src_stride;
-  if (quarter & 5) {
-    const uint8_t* src2 = planes[h264_qpel_second_plane[quarter]] + offset + ((mvx & 3) == 3);
+  const LumaSource source(planes, src_stride, mvx, mvy);
+  const uint8_t* src = source.first;
+  if (const uint8_t* src2 = source.second) {
     uint8_t* row = dst;
     for (int y = 0; y < height; ++y, row += *dst_stride, src += src_stride, src2 += src_stride) {
       for (int x = 0; x < width; ++x) row[x] = static_cast<uint8_t>((src[x] + src2[x] + 1) >> 1);

@@ -1,5 +1,5 @@
 // Luma prediction, weighting and the moves of chroma between planes and macroblock buffers.
-#include "h264_encoder/kernels/mc.h"
+#include "h264_encoder/kernels/mc_plain.h"
 #include "h264_encoder/kernels/simd.h"
 #include "h264_encoder/kernels/variants.h"
 
@@ -63,20 +63,16 @@ void CopyRows(uint8_t* dst, ptrdiff_t dst_stride, const uint8_t* src, ptrdiff_t 
 const uint8_t* Predict(uint8_t* dst, ptrdiff_t dst_stride, const uint8_t* const planes[4],
                        ptrdiff_t src_stride, int mvx, int mvy, int width, int height,
                        const h264_weight_t* weight) {
-  const int quarter = 4 * (mvy & 3) + (mvx & 3);
-  const ptrdiff_t offset = (mvy >> 2) * src_stride + (mvx >> 2);
-  const uint8_t* src = planes[h264_qpel_first_plane[quarter]] + offset;
-  if ((mvy & 3) == 3) src += src_stride;
-  if (quarter & 5) {
-    const uint8_t* const src2 = planes[h264_qpel_second_plane[quarter]] + offset + ((mvx & 3) == 3);
-    AverageBlock(dst, dst_stride, src, src2, src_stride, width, height);
+  const LumaSource source(planes, src_stride, mvx, mvy);
+  if (source.second) {
+    AverageBlock(dst, dst_stride, source.first, source.second, src_stride, width, height);
     if (weight->weight_fn) {
       weight->weight_fn[width >> 2](dst, dst_stride, dst, dst_stride, weight, height);
     }
     return nullptr;
   }
-  if (!weight->weight_fn) return src;
-  weight->weight_fn[width >> 2](dst, dst_stride, src, src_stride, weight, height);
+  if (!weight->weight_fn) return source.first;
+  weight->weight_fn[width >> 2](dst, dst_stride, source.first, src_stride, weight, height);
   return nullptr;
 }
 

@@ -2,26 +2,11 @@
 #include "h264_encoder/kernels/pixel.h"
 
 #include "h264_encoder/kernels/pixel_plain.h"
+#include "h264_encoder/kernels/pixel_sizes.h"
 #include "h264_encoder/kernels/variants.h"
 
 namespace OrvanRTC {
 namespace {
-
-template <h264_pixel_cmp_t metric>
-void CompareX3(const uint8_t* fenc, const uint8_t* candidate0, const uint8_t* candidate1,
-               const uint8_t* candidate2, ptrdiff_t stride, int32_t scores[4]) {
-  scores[0] = metric(fenc, FENC_STRIDE, candidate0, stride);
-  scores[1] = metric(fenc, FENC_STRIDE, candidate1, stride);
-  scores[2] = metric(fenc, FENC_STRIDE, candidate2, stride);
-}
-
-template <h264_pixel_cmp_t metric>
-void CompareX4(const uint8_t* fenc, const uint8_t* candidate0, const uint8_t* candidate1,
-               const uint8_t* candidate2, const uint8_t* candidate3, ptrdiff_t stride,
-               int32_t scores[4]) {
-  CompareX3<metric>(fenc, candidate0, candidate1, candidate2, stride, scores);
-  scores[3] = metric(fenc, FENC_STRIDE, candidate3, stride);
-}
 
 int h264_pixel_vsad(const uint8_t* block, ptrdiff_t stride, int height) {
   int sum = 0;
@@ -79,31 +64,21 @@ uint64_t h264_pixel_hadamard_ac(const uint8_t* block, ptrdiff_t stride) {
   return TwoWords(static_cast<uint32_t>(sum4 - dc) >> 1, static_cast<uint32_t>(sum8 - dc) >> 2);
 }
 
-template <h264_block_size size, int width, int height>
-void InitSize(h264_pixel_function_t* table) {
-  table->sad[size] = h264_pixel_sad<width, height>;
-  table->sad_aligned[size] = h264_pixel_sad<width, height>;
-  table->satd[size] = h264_pixel_satd<width, height>;
-  if constexpr (size < PIXEL_4x16) {
-    table->sad_x3[size] = CompareX3<h264_pixel_sad<width, height>>;
-    table->sad_x4[size] = CompareX4<h264_pixel_sad<width, height>>;
-    table->satd_x3[size] = CompareX3<h264_pixel_satd<width, height>>;
-    table->satd_x4[size] = CompareX4<h264_pixel_satd<width, height>>;
-  }
-}
-
 }  // namespace
 
 void h264_pixel_init(h264_pixel_function_t* table, CpuFeatures features) {
   *table = {};
-  InitSize<PIXEL_16x16, 16, 16>(table);
-  InitSize<PIXEL_16x8, 16, 8>(table);
-  InitSize<PIXEL_8x16, 8, 16>(table);
-  InitSize<PIXEL_8x8, 8, 8>(table);
-  InitSize<PIXEL_8x4, 8, 4>(table);
-  InitSize<PIXEL_4x8, 4, 8>(table);
-  InitSize<PIXEL_4x4, 4, 4>(table);
-  InitSize<PIXEL_4x16, 4, 16>(table);
+  ForSizes([=]<h264_block_size size, int width, int height>() {
+    table->sad[size] = h264_pixel_sad<width, height>;
+    table->sad_aligned[size] = h264_pixel_sad<width, height>;
+    table->satd[size] = h264_pixel_satd<width, height>;
+    if constexpr (size < PIXEL_4x16) {
+      table->sad_x3[size] = CompareX3<h264_pixel_sad<width, height>>;
+      table->sad_x4[size] = CompareX4<h264_pixel_sad<width, height>>;
+      table->satd_x3[size] = CompareX3<h264_pixel_satd<width, height>>;
+      table->satd_x4[size] = CompareX4<h264_pixel_satd<width, height>>;
+    }
+  });
   table->sa8d[PIXEL_16x16] = h264_pixel_sa8d<16>;
   table->sa8d[PIXEL_8x8] = h264_pixel_sa8d<8>;
   table->vsad = h264_pixel_vsad;

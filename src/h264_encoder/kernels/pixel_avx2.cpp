@@ -1,6 +1,6 @@
 // Metrics of 16 wide blocks, two rows or both kinds of sums at once.
 #include "h264_encoder/kernels/intra_cost_simd.h"
-#include "h264_encoder/kernels/pixel.h"
+#include "h264_encoder/kernels/pixel_sizes.h"
 #include "h264_encoder/kernels/satd_ssse3.h"
 #include "h264_encoder/kernels/variants.h"
 
@@ -65,22 +65,6 @@ int Satd16(const uint8_t* block1, ptrdiff_t stride1, const uint8_t* block2, ptrd
   return SumOf16Words(sums);
 }
 
-template <int height>
-void Satd16X3(const uint8_t* fenc, const uint8_t* candidate0, const uint8_t* candidate1,
-              const uint8_t* candidate2, ptrdiff_t stride, int32_t scores[4]) {
-  scores[0] = Satd16<height>(fenc, FENC_STRIDE, candidate0, stride);
-  scores[1] = Satd16<height>(fenc, FENC_STRIDE, candidate1, stride);
-  scores[2] = Satd16<height>(fenc, FENC_STRIDE, candidate2, stride);
-}
-
-template <int height>
-void Satd16X4(const uint8_t* fenc, const uint8_t* candidate0, const uint8_t* candidate1,
-              const uint8_t* candidate2, const uint8_t* candidate3, ptrdiff_t stride,
-              int32_t scores[4]) {
-  Satd16X3<height>(fenc, candidate0, candidate1, candidate2, stride, scores);
-  scores[3] = Satd16<height>(fenc, FENC_STRIDE, candidate3, stride);
-}
-
 // Two 8x8 transforms side by side.
 inline int HalfSumOf16x8(const uint8_t* block1, ptrdiff_t stride1, const uint8_t* block2,
                          ptrdiff_t stride2) {
@@ -114,12 +98,23 @@ int Sa8d16x16(const uint8_t* block1, ptrdiff_t stride1, const uint8_t* block2, p
 }  // namespace
 
 void h264_pixel_init_avx2(h264_pixel_function_t* table) {
+  // The narrower ones gain from the instructions' own target register.
+  ForSizes([=]<h264_block_size size, int width, int height>() {
+    if constexpr (width == 16) return;
+    table->satd[size] = Satd<width, height>;
+    if constexpr (size < PIXEL_4x16) {
+      table->satd_x3[size] = CompareX3<Satd<width, height>>;
+      table->satd_x4[size] = CompareX4<Satd<width, height>>;
+    }
+  });
+  table->satd_x3[PIXEL_4x4] = Satd4x4X3;
+  table->satd_x4[PIXEL_4x4] = Satd4x4X4;
   table->satd[PIXEL_16x16] = Satd16<16>;
   table->satd[PIXEL_16x8] = Satd16<8>;
-  table->satd_x3[PIXEL_16x16] = Satd16X3<16>;
-  table->satd_x3[PIXEL_16x8] = Satd16X3<8>;
-  table->satd_x4[PIXEL_16x16] = Satd16X4<16>;
-  table->satd_x4[PIXEL_16x8] = Satd16X4<8>;
+  table->satd_x3[PIXEL_16x16] = CompareX3<Satd16<16>>;
+  table->satd_x3[PIXEL_16x8] = CompareX3<Satd16<8>>;
+  table->satd_x4[PIXEL_16x16] = CompareX4<Satd16<16>>;
+  table->satd_x4[PIXEL_16x8] = CompareX4<Satd16<8>>;
   table->sa8d[PIXEL_16x16] = Sa8d16x16;
   table->intra_satd_x3_16x16 = IntraX3<Satd16<16>, 16>;
 }

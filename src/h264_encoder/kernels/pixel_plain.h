@@ -21,39 +21,46 @@ int h264_pixel_sad(const uint8_t* block1, ptrdiff_t stride1, const uint8_t* bloc
   return sum;
 }
 
-// Hadamard transform of n values that lie `step` apart, in an order of its own.
+// Hadamard transform down the columns of an n x n block, in an order of its own.
 template <int n>
-void HadamardLine(int32_t* values, int step) {
+void HadamardColumns(int32_t (&block)[n][n]) {
   for (int half = 1; half < n; half *= 2) {
-    for (int first = 0; first < n; first += 2 * half) {
-      for (int i = first; i < first + half; ++i) {
-        const int32_t a = values[i * step];
-        const int32_t b = values[(i + half) * step];
-        values[i * step] = a + b;
-        values[(i + half) * step] = a - b;
+    for (int y = 0; y < n; ++y) {
+      if (y & half) continue;
+      for (int x = 0; x < n; ++x) {
+        const int32_t a = block[y][x];
+        const int32_t b = block[y + half][x];
+        block[y][x] = a + b;
+        block[y + half][x] = a - b;
       }
     }
   }
 }
 
-// Sum of the magnitudes of the transformed n x n block.
+// Sum of the magnitudes of the transformed block.
 template <int n>
-int HadamardSum(int32_t (&block)[n * n]) {
-  for (int i = 0; i < n; ++i) HadamardLine<n>(block + i * n, 1);
-  for (int i = 0; i < n; ++i) HadamardLine<n>(block + i, n);
+int HadamardSum(int32_t (&block)[n][n]) {
+  HadamardColumns(block);
+  int32_t turned[n][n];
+  for (int y = 0; y < n; ++y) {
+    for (int x = 0; x < n; ++x) turned[x][y] = block[y][x];
+  }
+  HadamardColumns(turned);
   int sum = 0;
-  for (const int32_t value : block) sum += std::abs(value);
+  for (const auto& row : turned) {
+    for (const int32_t value : row) sum += std::abs(value);
+  }
   return sum;
 }
 
 template <int n>
 int HadamardSumOfDifference(const uint8_t* block1, ptrdiff_t stride1, const uint8_t* block2,
                             ptrdiff_t stride2) {
-  int32_t difference[n * n];
+  int32_t difference[n][n];
   for (int y = 0; y < n; ++y, block1 += stride1, block2 += stride2) {
-    for (int x = 0; x < n; ++x) difference[y * n + x] = block1[x] - block2[x];
+    for (int x = 0; x < n; ++x) difference[y][x] = block1[x] - block2[x];
   }
-  return HadamardSum<n>(difference);
+  return HadamardSum(difference);
 }
 
 // Sums of 4x4 transforms are even, so halving the total loses nothing.

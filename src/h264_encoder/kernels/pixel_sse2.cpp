@@ -1,6 +1,6 @@
 // Metrics on plain differences, which SSE2 sums 16 at once.
 #include "h264_encoder/kernels/intra_cost_simd.h"
-#include "h264_encoder/kernels/pixel.h"
+#include "h264_encoder/kernels/pixel_sizes.h"
 #include "h264_encoder/kernels/simd.h"
 #include "h264_encoder/kernels/variants.h"
 
@@ -130,28 +130,18 @@ int VarianceOfDifference(const uint8_t* block1, ptrdiff_t stride1, const uint8_t
   return *ssd - static_cast<int>(int64_t{sum} * sum / (8 * height));
 }
 
-template <h264_block_size size, int width, int height>
-void InitSize(h264_pixel_function_t* table) {
-  table->sad[size] = Sad<width, height>;
-  table->sad_aligned[size] = Sad<width, height>;
-  table->ssd[size] = Ssd<width, height>;
-  if constexpr (size < PIXEL_4x16) {
-    table->sad_x3[size] = SadX3<width, height>;
-    table->sad_x4[size] = SadX4<width, height>;
-  }
-}
-
 }  // namespace
 
 void h264_pixel_init_sse2(h264_pixel_function_t* table) {
-  InitSize<PIXEL_16x16, 16, 16>(table);
-  InitSize<PIXEL_16x8, 16, 8>(table);
-  InitSize<PIXEL_8x16, 8, 16>(table);
-  InitSize<PIXEL_8x8, 8, 8>(table);
-  InitSize<PIXEL_8x4, 8, 4>(table);
-  InitSize<PIXEL_4x8, 4, 8>(table);
-  InitSize<PIXEL_4x4, 4, 4>(table);
-  InitSize<PIXEL_4x16, 4, 16>(table);
+  ForSizes([=]<h264_block_size size, int width, int height>() {
+    table->sad[size] = Sad<width, height>;
+    table->sad_aligned[size] = Sad<width, height>;
+    table->ssd[size] = Ssd<width, height>;
+    if constexpr (size < PIXEL_4x16) {
+      table->sad_x3[size] = SadX3<width, height>;
+      table->sad_x4[size] = SadX4<width, height>;
+    }
+  });
   table->vsad = VerticalSad;
   table->asd8 = DifferenceOfSums8;
   table->var[PIXEL_16x16] = Variance<16, 16>;

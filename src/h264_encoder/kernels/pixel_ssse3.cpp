@@ -1,27 +1,11 @@
 // Metrics on transformed differences.
 #include "h264_encoder/kernels/intra_cost_simd.h"
-#include "h264_encoder/kernels/pixel.h"
+#include "h264_encoder/kernels/pixel_sizes.h"
 #include "h264_encoder/kernels/satd_ssse3.h"
 #include "h264_encoder/kernels/variants.h"
 
 namespace OrvanRTC {
 namespace {
-
-template <int width, int height>
-void SatdX3(const uint8_t* fenc, const uint8_t* candidate0, const uint8_t* candidate1,
-            const uint8_t* candidate2, ptrdiff_t stride, int32_t scores[4]) {
-  scores[0] = Satd<width, height>(fenc, FENC_STRIDE, candidate0, stride);
-  scores[1] = Satd<width, height>(fenc, FENC_STRIDE, candidate1, stride);
-  scores[2] = Satd<width, height>(fenc, FENC_STRIDE, candidate2, stride);
-}
-
-template <int width, int height>
-void SatdX4(const uint8_t* fenc, const uint8_t* candidate0, const uint8_t* candidate1,
-            const uint8_t* candidate2, const uint8_t* candidate3, ptrdiff_t stride,
-            int32_t scores[4]) {
-  SatdX3<width, height>(fenc, candidate0, candidate1, candidate2, stride, scores);
-  scores[3] = Satd<width, height>(fenc, FENC_STRIDE, candidate3, stride);
-}
 
 template <int size>
 int Sa8d(const uint8_t* block1, ptrdiff_t stride1, const uint8_t* block2, ptrdiff_t stride2) {
@@ -66,26 +50,18 @@ uint64_t HadamardAc(const uint8_t* block, ptrdiff_t stride) {
          (static_cast<uint64_t>(static_cast<uint32_t>(sum8 - dc) >> 2) << 32);
 }
 
-template <h264_block_size size, int width, int height>
-void InitSize(h264_pixel_function_t* table) {
-  table->satd[size] = Satd<width, height>;
-  if constexpr (size < PIXEL_4x16) {
-    table->satd_x3[size] = SatdX3<width, height>;
-    table->satd_x4[size] = SatdX4<width, height>;
-  }
-}
-
 }  // namespace
 
 void h264_pixel_init_ssse3(h264_pixel_function_t* table) {
-  InitSize<PIXEL_16x16, 16, 16>(table);
-  InitSize<PIXEL_16x8, 16, 8>(table);
-  InitSize<PIXEL_8x16, 8, 16>(table);
-  InitSize<PIXEL_8x8, 8, 8>(table);
-  InitSize<PIXEL_8x4, 8, 4>(table);
-  InitSize<PIXEL_4x8, 4, 8>(table);
-  InitSize<PIXEL_4x4, 4, 4>(table);
-  InitSize<PIXEL_4x16, 4, 16>(table);
+  ForSizes([=]<h264_block_size size, int width, int height>() {
+    table->satd[size] = Satd<width, height>;
+    if constexpr (size < PIXEL_4x16) {
+      table->satd_x3[size] = CompareX3<Satd<width, height>>;
+      table->satd_x4[size] = CompareX4<Satd<width, height>>;
+    }
+  });
+  table->satd_x3[PIXEL_4x4] = Satd4x4X3;
+  table->satd_x4[PIXEL_4x4] = Satd4x4X4;
   table->sa8d[PIXEL_16x16] = Sa8d<16>;
   table->sa8d[PIXEL_8x8] = Sa8d<8>;
   table->hadamard_ac[PIXEL_16x16] = HadamardAc<16, 16>;

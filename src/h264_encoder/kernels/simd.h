@@ -14,6 +14,12 @@ namespace {  // Each file gets its own copy, made for its own instructions.
 [[maybe_unused]] inline __m128i Load8(const void* p) {
   return _mm_loadl_epi64(static_cast<const __m128i*>(p));
 }
+// In all quarters.
+[[maybe_unused]] inline __m128i Load4Repeated(const void* p) {
+  int32_t value;
+  __builtin_memcpy(&value, p, 4);
+  return _mm_set1_epi32(value);
+}
 // In both halves, by the load itself from SSE3 on.
 [[maybe_unused]] inline __m128i Load8Twice(const void* p) {
   int64_t value;

@@ -174,5 +174,24 @@ TEST(CodedBytesTest, PayloadNeverLooksLikeAStartCode) {
   }
 }
 
+TEST(CodedBytesTest, FastEscapingGivesTheSameBytesAtEveryAddress) {
+  h264_nal_escape_t escape;
+  h264_nal_escape_init(&escape, CpuInfo::Features());
+  std::mt19937 random(5);
+  alignas(64) uint8_t source[64 + 100 + 64];
+  alignas(64) uint8_t out[64 + 150 + 64];
+  uint8_t expected[150];
+  for (int length = 0; length <= 100; ++length) {
+    for (int address = 0; address < 64; ++address) {
+      for (uint8_t& byte : source) byte = random() % 3 == 0 ? random() % 5 : 0;
+      const uint8_t* const src = source + address;
+      uint8_t* const dst = out + (7 * address + length) % 64;
+      const int64_t size = h264_nal_escape(expected, src, src + length) - expected;
+      ASSERT_EQ(size, escape(dst, src, src + length) - dst) << length << " at " << address;
+      ASSERT_TRUE(std::equal(expected, expected + size, dst)) << length << " at " << address;
+    }
+  }
+}
+
 }  // namespace
 }  // namespace OrvanRTC
