@@ -68,19 +68,27 @@ class Interpolation {
 struct Reference {
   static constexpr int kWidth = 64;
   static constexpr int kHeight = 48;
+  static constexpr int kExtreme = 8;
 
   explicit Reference(int seed) {
     std::mt19937 random(seed);
     full.Fill([&] { return RandomSample(random, seed % 2 == 1); });
+    if (seed == kExtreme) {
+      // Black and white where the taps have either sign, in both directions: the largest sums.
+      constexpr bool kSigns[6] = {true, false, true, true, false, true};
+      for (int y = 0; y < kHeight; ++y) {
+        for (int x = 0; x < kWidth; ++x) full.at(x, y) = kSigns[x % 6] == kSigns[y % 6] ? 255 : 0;
+      }
+    }
     frame.plane[0] = {{full.origin(), h.origin(), v.origin(), c.origin()}, full.stride(), kWidth};
     frame.planes = 1;
     frame.lines = kHeight;
     frame.scratch = scratch;
   }
 
-  void Filter() {
+  void Filter(const h264_mc_functions_t& mc = Mc()) {
     for (int mb_y = 0; mb_y <= kHeight / 16; ++mb_y) {
-      h264_frame_filter(&Mc(), frame, mb_y, mb_y == kHeight / 16);
+      h264_frame_filter(&mc, frame, mb_y, mb_y == kHeight / 16);
     }
   }
 
@@ -93,9 +101,13 @@ struct Reference {
 };
 
 TEST(InterPredictionTest, AllQuarterPositionsFollowFromTheFullSamples) {
-  for (int seed = 0; seed < 8; ++seed) {
+  for (int run = 0; run < 3 * (Reference::kExtreme + 1); ++run) {
+    const int seed = run / 3;
+    const CpuFeatures forms[] = {kCpuPlain, kCpuSse2 | kCpuSsse3, ~kCpuPlain};
+    h264_mc_functions_t mc;
+    h264_mc_init(&mc, forms[run % 3] & CpuInfo::Features());
     Reference reference(seed);
-    reference.Filter();
+    reference.Filter(mc);
     Interpolation expected(reference.full);
     for (int position = 0; position < 16; ++position) {
       // Blocks reach over each border, where the filtered planes go on for 8 samples.
@@ -103,18 +115,18 @@ TEST(InterPredictionTest, AllQuarterPositionsFollowFromTheFullSamples) {
         const int mvx = 4 * x + position % 4;
         const int mvy = 4 * y + position / 4;
         alignas(32) uint8_t block[16 * 16];
-        Mc().mc_luma(block, 16, reference.frame.plane[0].filtered, reference.full.stride(), mvx,
-                     mvy, 16, 16, h264_weight_none);
+        mc.mc_luma(block, 16, reference.frame.plane[0].filtered, reference.full.stride(), mvx, mvy,
+                   16, 16, h264_weight_none);
         alignas(32) uint8_t buffer[16 * 16];
         ptrdiff_t stride = 16;
         const uint8_t* const read =
-            Mc().get_ref(buffer, &stride, reference.frame.plane[0].filtered,
-                         reference.full.stride(), mvx, mvy, 16, 16, h264_weight_none);
+            mc.get_ref(buffer, &stride, reference.frame.plane[0].filtered, reference.full.stride(),
+                       mvx, mvy, 16, 16, h264_weight_none);
         for (int i = 0; i < 256; ++i) {
           const int row = i / 16;
           const int column = i % 16;
           const int sample = expected.Quarter(mvx + 4 * column, mvy + 4 * row);
-          ASSERT_EQ(sample, block[i]) << "seed " << seed << ", position " << position << ", block "
+          ASSERT_EQ(sample, block[i]) << "run " << run << ", position " << position << ", block "
                                       << x << "," << y << ", sample " << i;
           ASSERT_EQ(sample, read[row * stride + column]);
         }
