@@ -306,7 +306,7 @@ int h264enc_query(h264enc_t* enc, int code) {
     case kH264QuerySliceFrameNum:
       return h->sh.i_frame_num;
     case kH264QueryFrameType:
-      return h->fdec->i_type;
+      return h->fdec ? h->fdec->i_type : 0;
     case kH264QueryResolutionSuggestion:
       return ext.settings.i_resolution_suggestion;
     case kH264QueryAnyAcknowledged:

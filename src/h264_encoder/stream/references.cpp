@@ -66,6 +66,25 @@ void ExecuteMmco(h264_t* h) {
   }
 }
 
+// Puts the picture among the references, as the plan in its slice header says.
+void File(h264_t* h, h264_frame_t* frame) {
+  h264_frame_t** const set = h->frames.reference;
+  frame->b_acknowledged = frame->i_type == H264_TYPE_IDR;
+  ExecuteMmco(h);
+  if (frame->b_long_term) {
+    h264_frame_push(set, frame);
+  } else {
+    set[Count(set)] = frame;
+  }
+  // A plan may name pictures that are gone already, and so remove fewer than it adds.
+  while (Count(set) > h->sps.i_num_ref_frames) {
+    h264_frame_t* const oldest = h264_frame_shift(set);
+    if (!oldest) break;
+    oldest->b_kept_as_ref = 0;
+    h264_frame_push_unused(h, oldest);
+  }
+}
+
 void AppendMmco(h264_t* h, const h264_mmco_t& mmco) {
   h->sh.mmco[h->sh.i_mmco_command_count++] = mmco;
 }
@@ -308,29 +327,13 @@ h264_frame_t* h264_frame_shift(h264_frame_t** list) {
 }
 
 int h264_reference_update(h264_t* h) {
-  h264_frame_t* const fdec = h->fdec;
-  if (!fdec->b_kept_as_ref) return 0;  // It takes the next picture.
-
-  // Taken first: a failure leaves everything as it was.
-  h264_frame_t* const next = h264_frame_pop_unused(h, 1);
-  if (!next) return -1;
-  h264_frame_t** const set = h->frames.reference;
-  fdec->b_acknowledged = fdec->i_type == H264_TYPE_IDR;
-  ExecuteMmco(h);
-  if (fdec->b_long_term) {
-    h264_frame_push(set, fdec);
-  } else {
-    set[Count(set)] = fdec;
+  if (h->fdec && h->fdec->b_kept_as_ref) {
+    File(h, h->fdec);
+    h->fdec = nullptr;
   }
-  // A plan may name pictures that are gone already, and so remove fewer than it adds.
-  while (Count(set) > h->sps.i_num_ref_frames) {
-    h264_frame_t* const oldest = h264_frame_shift(set);
-    if (!oldest) break;
-    oldest->b_kept_as_ref = 0;
-    h264_frame_push_unused(h, oldest);
-  }
-  h->fdec = next;
-  return 0;
+  // A picture that nobody refers to makes room for the next.
+  if (!h->fdec) h->fdec = h264_frame_pop_unused(h, 1);
+  return h->fdec ? 0 : -1;
 }
 
 void h264_ack_process(h264_t* h) {
