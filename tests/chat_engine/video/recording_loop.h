@@ -74,6 +74,13 @@ class RecordingLoop : public VideoLoop {
     idle_ms_[uid] = idle_ms;
   }
 
+ protected:
+  // Every class that overrides what the engine calls does this first thing in its destructor.
+  void EndEngine() {
+    End();
+    engine.reset();
+  }
+
  private:
   std::mutex notes_lock_;
   bool recording_ = false;

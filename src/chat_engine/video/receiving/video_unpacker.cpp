@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "chat_engine/video/receiving/rtp_receiving.h"
+#include "chat_engine/video/users/stop_together.h"
 #include "common_video/video_packet.h"
 #include "modules/rtp_rtcp/rtp_header_parser.h"
 #include "modules/rtp_rtcp/rtp_rtcp.h"
@@ -177,11 +178,8 @@ std::vector<uint32_t> ViEUnpacker::RemoveUsers(std::span<const uint32_t> uids) {
   for (const auto& [uid, user] : leaving) {
     if (user.decoder) user.decoder->RequestStop();
   }
-  std::vector<uint32_t> running;
-  for (const auto& [uid, user] : leaving) {
-    if (user.decoder && !user.decoder->StopDecodeThread()) running.push_back(uid);
-  }
-  return running;
+  return StopTogether(&leaving,
+                      [](User& user) { return !user.decoder || user.decoder->StopDecodeThread(); });
 }
 
 std::vector<uint32_t> ViEUnpacker::ListUsers() const {

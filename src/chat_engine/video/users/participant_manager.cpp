@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "chat_engine/video/users/stop_together.h"
 #include "common_video/video_stats.h"
 #include "system_wrappers/tracer.h"
 
@@ -20,6 +21,14 @@ UserDecoding TakeDecoding(Participant* participant) {
   participant->back_channel_dropped = false;
   if (!participant->bound_view) participant->last_frame.reset();
   return std::exchange(participant->decoding, {});
+}
+
+using Decodings = std::vector<std::pair<uint32_t, UserDecoding>>;
+
+// Answers those whose thread did not end in time.
+std::vector<uint32_t> End(Decodings* decodings) {
+  for (auto& [uid, decoding] : *decodings) decoding.RequestStop();
+  return StopTogether(decodings, [](UserDecoding& decoding) { return decoding.Stop(); });
 }
 
 }  // namespace
@@ -223,7 +232,7 @@ std::optional<uint32_t> ParticipantManager::SwapViews(uint32_t uid1, uint32_t ui
 }
 
 std::vector<uint32_t> ParticipantManager::ReleaseResources(std::span<const uint32_t> uids) {
-  std::vector<std::pair<uint32_t, UserDecoding>> leaving;
+  Decodings leaving;
   {
     std::lock_guard<std::mutex> guard(lock_);
     for (const uint32_t uid : uids) {
@@ -232,12 +241,7 @@ std::vector<uint32_t> ParticipantManager::ReleaseResources(std::span<const uint3
       }
     }
   }
-  for (auto& [uid, decoding] : leaving) decoding.RequestStop();
-  std::vector<uint32_t> running;
-  for (auto& [uid, decoding] : leaving) {
-    if (!decoding.Stop()) running.push_back(uid);
-  }
-  return running;
+  return End(&leaving);
 }
 
 void ParticipantManager::PendingView(void* window, uint32_t uid) {
@@ -313,11 +317,12 @@ void ParticipantManager::SetVideoEngineAlive(bool alive) {
     if (local != pending_.rend()) kept.push_back(*local);
     pending_.swap(kept);
   }
-  for (const auto& [uid, participant] : leaving) participant->decoding.RequestStop();
+  Decodings decodings;
   for (const auto& [uid, participant] : leaving) {
-    participant->decoding.Stop();
+    decodings.emplace_back(uid, std::move(participant->decoding));
     kTrace.Info("Delete participant %u", uid);
   }
+  End(&decodings);
 }
 
 }  // namespace OrvanRTC

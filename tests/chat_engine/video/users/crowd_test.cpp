@@ -73,5 +73,37 @@ TEST(Crowd, PicturesGoOnWhileUsersComeAndGo) {
   EXPECT_LT(longest, milliseconds(2500));
 }
 
+// A host that blocks where it gets the pictures of two users: the others' go on, and the two are
+// sent away in one wait of 2 s. They are seen again when they come back.
+TEST(Crowd, ABlockingHostHoldsUpNobodyElse) {
+  constexpr uint32_t kUsers = 3;
+  VideoLoop loop("", kUsers);
+  std::array<std::atomic<int>, kUsers> pictures = {};
+  std::atomic<bool> blocks{true};
+  loop.on_picture = [&](uint32_t uid, VideoFrameInfo&) {
+    const uint32_t user = uid - VideoLoop::kFirstUser;
+    ++pictures[user];
+    while (blocks && user < 2) std::this_thread::sleep_for(milliseconds(5));
+  };
+  loop.engine->init();
+  loop.Begin();
+  const auto push_until = [&](auto condition) {
+    for (int i = 0; i < 300 && !condition(); ++i) {
+      loop.Push(64, 48, 50);
+      std::this_thread::sleep_for(milliseconds(20));
+    }
+    return condition();
+  };
+  EXPECT_TRUE(push_until([&] { return pictures[2] >= 20; }));
+  EXPECT_EQ(pictures[0], 1);
+  EXPECT_EQ(pictures[1], 1);
+
+  const auto begin = steady_clock::now();
+  EXPECT_EQ(loop.engine->stopRemoteRender(), 0);
+  EXPECT_LT(steady_clock::now() - begin, milliseconds(2500));
+  blocks = false;
+  EXPECT_TRUE(push_until([&] { return pictures[0] >= 5 && pictures[1] >= 5; }));
+}
+
 }  // namespace
 }  // namespace OrvanRTC

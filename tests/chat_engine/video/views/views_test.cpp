@@ -19,7 +19,7 @@ namespace {
 
 class ViewsLoop : public RecordingLoop {
  public:
-  using RecordingLoop::RecordingLoop;
+  ~ViewsLoop() { EndEngine(); }
 
   std::map<uint32_t, int32_t> TakeStreams() {
     std::lock_guard<std::mutex> guard(streams_lock_);
