@@ -70,7 +70,7 @@ void ListPrediction(KernelSubject& subject) {
         const Block a(run, size.width, size.height);
         const Block b(run, size.width, size.height);
         run.Call(avg, run.Room<uint8_t>(16 * FDEC_STRIDE, 32), FDEC_STRIDE, a.samples, a.stride,
-                 b.samples, b.stride, weighted ? run.Number(-63, 127) : 32);
+                 b.samples, b.stride, weighted ? run.Number(-64, 128) : 32);
       };
     };
     const auto slot = [=](const Table& table) { return table.avg[size.index]; };

@@ -1,6 +1,4 @@
 // Plain costs of intra predictions, and the screening of full-sample candidates by block sums.
-#include <cstring>
-
 #include "h264_encoder/kernels/pixel_plain.h"
 #include "h264_encoder/kernels/predict_plain.h"
 

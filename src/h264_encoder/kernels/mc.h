@@ -13,8 +13,8 @@ namespace OrvanRTC {
 struct h264_weight_t;
 struct h264_mc_functions_t;
 
-// Source and destination may be the same block. Kernels of width 2 write 4 samples a row, those of
-// width 12 write 16, and an odd height one more row.
+// Source and destination may be the same block. Kernels of width 2 may write 4 samples a row,
+// those of width 12 16, and with an odd height one more row.
 using h264_weight_fn_t = void (*)(uint8_t* dst, ptrdiff_t dst_stride, const uint8_t* src,
                                   ptrdiff_t src_stride, const h264_weight_t* weight, int height);
 
@@ -53,11 +53,11 @@ struct h264_mc_functions_t {
   const uint8_t* (*get_ref)(uint8_t* dst, ptrdiff_t* dst_stride, const uint8_t* const planes[4],
                             ptrdiff_t src_stride, int mvx, int mvy, int width, int height,
                             const h264_weight_t* weight);
-  // From interleaved chroma; width 2, 4 or 8. Width 2 writes 4 samples a row, so blocks are
-  // predicted from left to right.
+  // From interleaved chroma; width 2, 4 or 8. Width 2 may write 4 samples a row, so
+  // blocks are predicted from left to right.
   void (*mc_chroma)(uint8_t* dst_u, uint8_t* dst_v, ptrdiff_t dst_stride, const uint8_t* src,
                     ptrdiff_t src_stride, int mvx, int mvy, int width, int height);
-  // By block size. The weight of the first source is in 1/64, -63..127; 32 is the rounded mean.
+  // By block size. The weight of the first source is in 1/64, -64..128; 32 is the rounded mean.
   void (*avg[12])(uint8_t* dst, ptrdiff_t dst_stride, const uint8_t* src1, ptrdiff_t stride1,
                   const uint8_t* src2, ptrdiff_t stride2, int weight);
   // 16x16, 8x8 and 4x4 stand for the widths 16, 8 and 4; the others are null.

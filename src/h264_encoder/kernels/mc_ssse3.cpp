@@ -97,10 +97,14 @@ void Average(uint8_t* dst, ptrdiff_t dst_stride, const uint8_t* src1, ptrdiff_t 
     }
     return;
   }
-  const __m128i weights = WeightPair(weight, 64 - weight);
+  // -64 and 128 do not fit beside their counterparts in bytes, but need no fraction.
+  const bool whole = weight % 64 == 0;
+  const __m128i weights =
+      whole ? WeightPair(weight / 64, 1 - weight / 64) : WeightPair(weight, 64 - weight);
+  const __m128i rounding = _mm_set1_epi16(whole ? 0 : 32);
+  const __m128i shift = _mm_cvtsi32_si128(whole ? 0 : 6);
   const auto mix = [=](__m128i pairs) {
-    const __m128i sum = _mm_add_epi16(_mm_maddubs_epi16(pairs, weights), _mm_set1_epi16(32));
-    return _mm_srai_epi16(sum, 6);
+    return _mm_sra_epi16(_mm_add_epi16(_mm_maddubs_epi16(pairs, weights), rounding), shift);
   };
   for (int y = 0; y < height; ++y) {
     const __m128i a = LoadRow<width>(src1 + y * stride1);

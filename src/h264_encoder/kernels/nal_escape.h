@@ -8,8 +8,8 @@
 
 namespace OrvanRTC {
 
-// Returns the end of what it wrote: up to half more than it read. Reads up to 63 bytes behind the
-// end of the source and writes up to 31 behind its own.
+// Returns the end of what it wrote: up to half more than it read. It may read up to 63 bytes behind
+// the end of the source and write up to 31 behind its own.
 using h264_nal_escape_t = uint8_t* (*)(uint8_t* dst, const uint8_t* src, const uint8_t* end);
 
 uint8_t* h264_nal_escape(uint8_t* dst, const uint8_t* src, const uint8_t* end);
