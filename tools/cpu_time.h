@@ -1,5 +1,4 @@
-// The processor time of this thread, for benchmarks and tests: other programs on the machine do not
-// count.
+// Processor time, for benchmarks and tests: other programs on the machine do not count.
 #ifndef TOOLS_CPU_TIME_H_
 #define TOOLS_CPU_TIME_H_
 
@@ -7,11 +6,14 @@
 
 namespace OrvanRTC {
 
-inline double CpuMicroseconds() {
+inline double CpuMicroseconds(clockid_t clock = CLOCK_THREAD_CPUTIME_ID) {
   timespec time;
-  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  clock_gettime(clock, &time);
   return 1e6 * static_cast<double>(time.tv_sec) + 1e-3 * static_cast<double>(time.tv_nsec);
 }
+
+// Of all threads.
+inline double ProcessCpuMicroseconds() { return CpuMicroseconds(CLOCK_PROCESS_CPUTIME_ID); }
 
 }  // namespace OrvanRTC
 

@@ -261,25 +261,24 @@ void VideoSender::Encode(const QueuedPicture& picture) {
   VideoStatsIncrement(kStatsEncInFrames);
 
   // A request that comes while this frame is encoded counts for the next one.
-  std::vector<FrameType> types;
   {
     std::lock_guard guard(lock_);
-    types = next_frame_types_;
+    encoded_types_ = next_frame_types_;
     std::fill(next_frame_types_.begin(), next_frame_types_.end(), kVideoFrameDelta);
   }
   const int32_t result = codec_database_.GetEncoder()->Encode(
-      picture.frame, picture.info ? &*picture.info : nullptr, types);
+      picture.frame, picture.info ? &*picture.info : nullptr, encoded_types_);
   if (result != 0) ++encode_errors_;
   RecordForDebugging(picture.frame);
   if (result >= 0) return;
-  PutBack(types);
+  PutBackTypes();
   if (result != kVcmFrameWithheld) trace_.Error("Encode error: %d", result);
 }
 
-void VideoSender::PutBack(const std::vector<FrameType>& types) {
+void VideoSender::PutBackTypes() {
   std::lock_guard guard(lock_);
-  for (size_t i = 0; i < std::min(types.size(), next_frame_types_.size()); ++i) {
-    if (next_frame_types_[i] == kVideoFrameDelta) next_frame_types_[i] = types[i];
+  for (size_t i = 0; i < std::min(encoded_types_.size(), next_frame_types_.size()); ++i) {
+    if (next_frame_types_[i] == kVideoFrameDelta) next_frame_types_[i] = encoded_types_[i];
   }
 }
 

@@ -102,7 +102,7 @@ class VideoSender final : public std::enable_shared_from_this<VideoSender>, priv
   static bool RunEncodeThread(void* object);
   bool EncodeNext();
   void Encode(const QueuedPicture& picture);
-  void PutBack(const std::vector<FrameType>& types);
+  void PutBackTypes();
   void RecordForDebugging(const I420VideoFrame& frame);
 
   bool OnEncodeThread() const;
@@ -128,6 +128,7 @@ class VideoSender final : public std::enable_shared_from_this<VideoSender>, priv
   std::unique_ptr<ThreadWrapper> thread_;
   VCMCodecDatabase codec_database_;
   std::atomic<uint32_t> encode_thread_id_{0};
+  std::vector<FrameType> encoded_types_;  // of the encode thread
 
   std::mutex debug_lock_;
   std::unique_ptr<FILE, int (*)(FILE*)> debug_file_{nullptr, fclose};
