@@ -11,12 +11,14 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
 #include <string>
+#include <thread>
 #include <type_traits>
 #include <vector>
 
@@ -36,10 +38,13 @@ struct Options {
   std::string trace;    // a file; each user gets one with its number
   double seconds = 0;   // 0: until everybody has spoken
   int users = 2;
+  std::string video;  // WxH, "off", or empty for the default
   NetworkSettings network;
 };
 
-constexpr int kMostUsers = 16, kMostSeconds = 3600, kMostJitterMs = 10000;
+constexpr int kMostUsers = kMostCallUsers, kMostSeconds = 3600, kMostJitterMs = 10000;
+constexpr VideoSize kUsualVideo = {640, 360};
+constexpr int kMostRawVideoUsers = 4;  // pictures without a codec are a heavy load
 constexpr int kDeviceRates[] = {8000, 16000, 32000, 44100, 48000, 96000};
 
 int Fail(const std::string& message) {
@@ -62,11 +67,11 @@ bool ReadNumber(const char* option, const char* text, int least, int most, Numbe
 }
 
 bool ParseOptions(int argc, char** argv, Options* options) {
-  const option names[] = {{"in", 1, nullptr, 'i'},      {"seconds", 1, nullptr, 's'},
-                          {"users", 1, nullptr, 'u'},   {"codec", 1, nullptr, 'c'},
-                          {"loss", 1, nullptr, 'l'},    {"jitter", 1, nullptr, 'j'},
-                          {"profile", 1, nullptr, 'p'}, {"trace", 1, nullptr, 't'},
-                          {"out", 1, nullptr, 'o'},     {nullptr, 0, nullptr, 0}};
+  const option names[] = {
+      {"in", 1, nullptr, 'i'},      {"seconds", 1, nullptr, 's'}, {"users", 1, nullptr, 'u'},
+      {"codec", 1, nullptr, 'c'},   {"loss", 1, nullptr, 'l'},    {"jitter", 1, nullptr, 'j'},
+      {"profile", 1, nullptr, 'p'}, {"trace", 1, nullptr, 't'},   {"out", 1, nullptr, 'o'},
+      {"video", 1, nullptr, 'v'},   {nullptr, 0, nullptr, 0}};
   static char program[] = "call";
   argv[0] = program;  // begins the line in which getopt reports an unknown option
   bool good = true;
@@ -99,6 +104,9 @@ bool ParseOptions(int argc, char** argv, Options* options) {
       case 'o':
         options->out = optarg;
         break;
+      case 'v':
+        options->video = optarg;
+        break;
       default:
         good = false;
     }
@@ -107,6 +115,24 @@ bool ParseOptions(int argc, char** argv, Options* options) {
     Fail(std::string(argv[optind]) + " stands alone; ./run call --help lists the options");
   }
   return good && optind == argc;
+}
+
+// False, and said why, when the text is no size in which pictures can be sent.
+bool ReadVideoSize(const Options& options, VideoSize* size) {
+  if (options.video == "off") return true;
+  if (options.video.empty()) {
+    if (options.users <= kMostRawVideoUsers) *size = kUsualVideo;
+    return true;
+  }
+  char rest;
+  if (sscanf(options.video.c_str(), "%dx%d%c", &size->width, &size->height, &rest) != 2 ||
+      std::min(size->width, size->height) < 16 || std::max(size->width, size->height) > 4096) {
+    Fail("--video takes a size such as 640x360, or off");
+    return false;
+  }
+  const std::string problem = VideoSizeProblem(*size);
+  if (!problem.empty()) Fail(problem);
+  return problem.empty();
 }
 
 // Empty when the file is no JSON object.
@@ -183,6 +209,24 @@ void PrintEngine(int user, const CallReport& report, double seconds, int packets
   printf("user %d processor share: %.1f %%\n", user, 100 * report.processor_share);
 }
 
+void PrintVideo(int user, const VideoReport& video, int users) {
+  printf("user %d video codec: %s\n", user, video.codec);
+  printf("user %d pictures sent: %d\n", user, video.pictures_sent);
+  printf("user %d video kbit/s: %.0f\n", user, video.kbit_per_second);
+  for (int other = 1; other <= users; ++other) {
+    if (other == user) continue;
+    const SeenVideo& seen = video.seen[other - 1];
+    printf("user %d from user %d pictures received: %d\n", user, other, seen.pictures);
+    if (seen.pictures == 0) continue;
+    printf("user %d from user %d first picture after: %.0f ms\n", user, other, seen.first_after_ms);
+    if (seen.difference == 0) {
+      printf("user %d from user %d PSNR: no difference\n", user, other);
+    } else {
+      printf("user %d from user %d PSNR: %.1f dB\n", user, other, Psnr(seen.difference));
+    }
+  }
+}
+
 // How one user heard another one: levels of the last turn, the delay and the worst gap of all.
 // False when nothing was understood.
 bool PrintHearing(const Turns& turns, int listener, int talker, const Sound& said,
@@ -219,30 +263,39 @@ bool PrintHearing(const Turns& turns, int listener, int talker, const Sound& sai
 
 // The engine's profile, its state and its observers belong to the process, so each user gets one.
 struct UserProcess {
-  int network, report;  // this side's ends
+  int network, video_network, report;  // this side's ends
 };
 
 bool StartUser(const CallUser& user, const std::string& heard_file,
                std::vector<UserProcess>* started) {
-  int network[2], report[2];
-  if (socketpair(AF_UNIX, SOCK_SEQPACKET, 0, network) != 0 || pipe(report) != 0) return false;
+  int network[2], video_network[2], report[2];
+  if (socketpair(AF_UNIX, SOCK_SEQPACKET, 0, network) != 0 ||
+      socketpair(AF_UNIX, SOCK_SEQPACKET, 0, video_network) != 0 || pipe(report) != 0) {
+    return false;
+  }
   const pid_t process = fork();
   if (process < 0) return false;
   if (process == 0) {
     close(network[0]);
+    close(video_network[0]);
     close(report[0]);
-    for (const UserProcess& other : *started) close(other.network);
+    for (const UserProcess& other : *started) {
+      close(other.network);
+      close(other.video_network);
+    }
     prctl(PR_SET_PDEATHSIG, SIGKILL);  // nobody talks on when the call is ended from outside
     Sound heard;
-    CallReport told = TakePart(user, NetworkSocket(network[1]), &heard);
+    CallReport told =
+        TakePart(user, NetworkSocket(network[1]), NetworkSocket(video_network[1]), &heard);
     if (!*told.problem && !WriteWav(heard_file, heard)) {
       snprintf(told.problem, sizeof(told.problem), "%s cannot be written", heard_file.c_str());
     }
     _exit(write(report[1], &told, sizeof(told)) == sizeof(told) ? 0 : 1);
   }
   close(network[1]);
+  close(video_network[1]);
   close(report[1]);
-  started->push_back({network[0], report[0]});
+  started->push_back({network[0], video_network[0], report[0]});
   return true;
 }
 
@@ -259,6 +312,8 @@ int main(int argc, char** argv) {
     return Fail(options.in + " has " + std::to_string(sentence.rate) +
                 " samples a second; sound devices take 8000, 16000, 32000, 44100, 48000 or 96000");
   }
+  VideoSize video;
+  if (!ReadVideoSize(options, &video)) return 2;
   std::string profile = "{}";
   if (!options.profile.empty()) {
     if (!options.codec.empty()) return Fail("a profile names its codec itself; leave --codec out");
@@ -288,13 +343,20 @@ int main(int argc, char** argv) {
     const std::string number = std::to_string(user);
     users.push_back({static_cast<uint32_t>(user), profile, options.codec,
                      options.trace.empty() ? "" : options.trace + "-" + number,
-                     turns.Said(user, sentence)});
+                     turns.Said(user, sentence), video, options.out});
     if (!StartUser(users.back(), heard_file(user), &processes))
       return Fail("no process for a user");
   }
-  std::vector<int> sockets;
-  for (const UserProcess& process : processes) sockets.push_back(process.network);
+  std::vector<int> sockets, video_sockets;
+  for (const UserProcess& process : processes) {
+    sockets.push_back(process.network);
+    video_sockets.push_back(process.video_network);
+  }
+  NetworkSettings video_network = options.network;
+  video_network.waits_for_room = true;
+  std::thread pictures([&] { RunNetwork(video_sockets, video_network); });
   const std::vector<int> lost = RunNetwork(sockets, options.network);  // until all have hung up
+  pictures.join();
 
   std::vector<CallReport> reports(processes.size());
   for (size_t i = 0; i < reports.size(); ++i) {
@@ -308,6 +370,7 @@ int main(int argc, char** argv) {
 
   for (size_t i = 0; i < reports.size(); ++i) {
     PrintEngine(static_cast<int>(i + 1), reports[i], turns.seconds, lost[i]);
+    if (video.width > 0) PrintVideo(static_cast<int>(i + 1), reports[i].video, options.users);
   }
   bool anybody_understood = false;
   for (int listener = 1; listener <= options.users; ++listener) {
@@ -321,6 +384,9 @@ int main(int argc, char** argv) {
     }
   }
   printf("listen to: %s\n", heard_file(1).c_str());
+  if (reports[0].video.seen[1].pictures > 0) {
+    printf("look at: %s/seen-1-2.png\n", options.out.c_str());
+  }
   if (!anybody_understood) return Fail("nobody understood a word; --trace FILE may tell why");
   return 0;
 }

@@ -47,9 +47,14 @@ class Host final : public OrvanRTC::HostAudioTransport,
 
   int32_t SendAudioPacket(const uint8_t* data, uint32_t length, uint8_t payload_type, int32_t,
                           uint32_t timestamp, uint16_t sequence_number) override {
-    NetworkPacket packet{uid_, timestamp, sequence_number, payload_type, length, {}};
+    NetworkPacket packet;
     if (length == 0) return 0;  // a pause: nothing to tell
     if (length > sizeof(packet.data)) return -1;
+    packet.from = uid_;
+    packet.timestamp = timestamp;
+    packet.sequence_number = sequence_number;
+    packet.payload_type = payload_type;
+    packet.length = length;
     memcpy(packet.data, data, length);
     network_.Send(packet);
     ++packets_sent;
@@ -157,7 +162,8 @@ Sound TalkAndListen(const Sound& said, double begin) {
 
 }  // namespace
 
-CallReport TakePart(const CallUser& user, const NetworkSocket& network, Sound* heard) {
+CallReport TakePart(const CallUser& user, const NetworkSocket& network,
+                    const NetworkSocket& video_network, Sound* heard) {
   if (!SetUpDevices(user.said.rate)) return Problem("the sound devices cannot be set up");
   OrvanRTC::TraceService* trace = createTraceService();
   FileOnly file_only;
@@ -177,12 +183,18 @@ CallReport TakePart(const CallUser& user, const NetworkSocket& network, Sound* h
   if (!user.codec.empty() && codecs.find(" " + user.codec + " ") == std::string::npos) {
     return Problem("no codec " + user.codec + "; there are:" + codecs);
   }
+  CallVideo video(user.uid, user.video, video_network);
+  const bool has_video = user.video.width > 0;
+  if (has_video && !video.Enable(engine)) {
+    return Problem("the engine's video side does not start; --trace FILE tells why");
+  }
   audio->setTransport(&host);
   audio->setStatsObserver(&host);
   if (engine->StartCall() != 0) {
     return Problem("the call does not start; --trace FILE tells why");
   }
   host.ReceiveFor(audio);
+  if (has_video) video.Begin();
 
   CallReport report{};
   host.packets_sent = host.bytes_sent = 0;  // without those of the start
@@ -198,8 +210,14 @@ CallReport TakePart(const CallUser& user, const NetworkSocket& network, Sound* h
       host.judged_frames == 0 ? -1 : 100.0 * host.missing_frames / host.judged_frames;
 
   host.Stop();  // before the engine ends, nobody may call it any more
+  if (has_video) {
+    video.Stop();
+    report.video = video.Report();
+  }
   engine->StopCall();
   destroyChatEngine(engine);
   trace->Release();
-  return report;
+  return has_video && !video.WriteFiles(user.folder)
+             ? Problem("the pictures cannot be written to " + user.folder)
+             : report;
 }

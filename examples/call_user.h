@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <string>
 
+#include "call_video.h"
 #include "simulated_network.h"
 #include "wav_file.h"
 
@@ -15,6 +16,8 @@ struct CallUser {
   std::string codec;    // what the profile asks for; empty when that is the engine's choice
   std::string trace;    // a file for what the engine reports, or empty
   Sound said;           // as long as the call
+  VideoSize video;      // of the pictures that are sent
+  std::string folder;   // for what was seen
 };
 
 struct CallReport {
@@ -24,9 +27,12 @@ struct CallReport {
   int32_t packets_late;    // of all the others, after their time and still of use
   double missing_percent;  // of the others' sound, not there when it was due; negative: not known
   double processor_share;  // of one core
+  VideoReport video;
 };
 
-// Takes part in the call and returns when everything was said.
-CallReport TakePart(const CallUser& user, const NetworkSocket& network, Sound* heard);
+// Takes part in the call and returns when everything was said. Pictures have a network of their
+// own.
+CallReport TakePart(const CallUser& user, const NetworkSocket& network,
+                    const NetworkSocket& video_network, Sound* heard);
 
 #endif  // EXAMPLES_CALL_USER_H_

@@ -6,9 +6,14 @@
 
 #include <algorithm>
 #include <chrono>
+#include <condition_variable>
 #include <cstddef>
+#include <deque>
 #include <map>
+#include <memory>
+#include <mutex>
 #include <random>
+#include <thread>
 
 namespace {
 
@@ -20,13 +25,50 @@ size_t WireSize(const NetworkPacket& packet) {
 
 struct Delivery {
   int socket;
-  NetworkPacket packet;
+  std::shared_ptr<const NetworkPacket> packet;
+};
+
+// Delivers on a thread of its own, which may wait for room.
+class WaitingSender {
+ public:
+  WaitingSender() : thread_([this] { Run(); }) {}
+  ~WaitingSender() {
+    Queue({-1, nullptr});
+    thread_.join();
+  }
+  void Queue(Delivery delivery) {
+    std::lock_guard<std::mutex> guard(lock_);
+    queue_.push_back(std::move(delivery));
+    ready_.notify_one();
+  }
+
+ private:
+  void Run() {
+    while (true) {
+      std::unique_lock<std::mutex> guard(lock_);
+      ready_.wait(guard, [this] { return !queue_.empty(); });
+      const Delivery delivery = std::move(queue_.front());
+      queue_.pop_front();
+      guard.unlock();
+      if (!delivery.packet) return;
+      send(delivery.socket, delivery.packet.get(), WireSize(*delivery.packet), MSG_NOSIGNAL);
+    }
+  }
+
+  std::mutex lock_;
+  std::condition_variable ready_;
+  std::deque<Delivery> queue_;
+  std::thread thread_;
 };
 
 }  // namespace
 
 bool NetworkSocket::Send(const NetworkPacket& packet) const {
   return send(descriptor_, &packet, WireSize(packet), MSG_DONTWAIT | MSG_NOSIGNAL) > 0;
+}
+
+bool NetworkSocket::SendWaiting(const NetworkPacket& packet) const {
+  return send(descriptor_, &packet, WireSize(packet), MSG_NOSIGNAL) > 0;
 }
 
 bool NetworkSocket::Receive(NetworkPacket* packet, int timeout_ms) const {
@@ -41,6 +83,8 @@ std::vector<int> RunNetwork(const std::vector<int>& sockets, const NetworkSettin
   std::vector<int> lost_to(sockets.size());
   std::vector<pollfd> open;
   for (int socket : sockets) open.push_back({socket, POLLIN, 0});
+  const std::unique_ptr<WaitingSender> sender =
+      settings.waits_for_room ? std::make_unique<WaitingSender>() : nullptr;
   while (!open.empty()) {
     int wait_ms = 100;
     if (!under_way.empty()) {
@@ -51,27 +95,30 @@ std::vector<int> RunNetwork(const std::vector<int>& sockets, const NetworkSettin
     poll(open.data(), open.size(), wait_ms);
     for (size_t i = open.size(); i-- > 0;) {
       if (!open[i].revents) continue;
-      Delivery delivery;
-      if (recv(open[i].fd, &delivery.packet, sizeof(delivery.packet), MSG_DONTWAIT) <= 0) {
+      const auto packet = std::make_shared<NetworkPacket>();
+      if (recv(open[i].fd, packet.get(), sizeof(NetworkPacket), MSG_DONTWAIT) <= 0) {
         open.erase(open.begin() + static_cast<ptrdiff_t>(i));
         continue;
       }
       for (size_t to = 0; to < sockets.size(); ++to) {
-        if (sockets[to] == open[i].fd) continue;
+        if (sockets[to] == open[i].fd || (packet->to != 0 && packet->to != to + 1)) continue;
         const double lost = std::uniform_real_distribution<>(0, 100)(random);
         const int jitter = std::uniform_int_distribution<>(0, settings.jitter_ms)(random);
         if (lost < settings.loss_percent) {
           ++lost_to[to];
           continue;
         }
-        delivery.socket = sockets[to];
         const auto delay = std::chrono::milliseconds(settings.delay_ms + jitter);
-        under_way.emplace(Clock::now() + delay, delivery);
+        under_way.emplace(Clock::now() + delay, Delivery{sockets[to], packet});
       }
     }
     while (!under_way.empty() && under_way.begin()->first <= Clock::now()) {
       const Delivery& due = under_way.begin()->second;
-      send(due.socket, &due.packet, WireSize(due.packet), MSG_DONTWAIT | MSG_NOSIGNAL);
+      if (sender) {
+        sender->Queue(due);
+      } else {
+        send(due.socket, due.packet.get(), WireSize(*due.packet), MSG_DONTWAIT | MSG_NOSIGNAL);
+      }
       under_way.erase(under_way.begin());
     }
   }

@@ -3,15 +3,23 @@
 #ifndef EXAMPLES_SIMULATED_NETWORK_H_
 #define EXAMPLES_SIMULATED_NETWORK_H_
 
+#include <chat_engine/video_engine.h>
+
 #include <cstdint>
 #include <vector>
 
 struct NetworkPacket {
-  uint32_t from;
-  uint32_t timestamp;
-  uint16_t sequence_number;
-  uint8_t payload_type;
-  uint32_t length;
+  uint32_t from = 0;
+  uint32_t to = 0;  // 0: all others
+  // Of voice.
+  uint32_t timestamp = 0;
+  uint16_t sequence_number = 0;
+  uint8_t payload_type = 0;
+  // Of video: what the engine gave with the packet and wants back with it. The pointer in it means
+  // nothing on the other side.
+  bool is_message = false;
+  OrvanRTC::VideoPacketInfo video{};
+  uint32_t length = 0;
   uint8_t data[4000];
 };
 
@@ -20,13 +28,17 @@ struct NetworkSettings {
   int jitter_ms = 0;        // up to this much more, drawn for each packet
   double loss_percent = 0;  // of the packets on each way
   uint32_t seed = 1;
+  // A socket takes some 90 packets at once. What finds no room is lost, or waits on a thread that
+  // only sends.
+  bool waits_for_room = false;
 };
 
 // One end of a connection to the network; used by one user's process.
 class NetworkSocket {
  public:
   explicit NetworkSocket(int descriptor) : descriptor_(descriptor) {}
-  bool Send(const NetworkPacket& packet) const;
+  bool Send(const NetworkPacket& packet) const;         // false, and it is lost, without room
+  bool SendWaiting(const NetworkPacket& packet) const;  // false when the network is gone
   // False when nothing came in time.
   bool Receive(NetworkPacket* packet, int timeout_ms) const;
 
@@ -34,8 +46,8 @@ class NetworkSocket {
   int descriptor_;
 };
 
-// Carries packets from each socket to all others until every user has closed its end. Answers how
-// many were lost on the way to each.
+// Carries packets from each socket to all others, or to the one they name, until every user has
+// closed its end. The first socket is user 1's. Answers how many were lost on the way to each.
 std::vector<int> RunNetwork(const std::vector<int>& sockets, const NetworkSettings& settings);
 
 #endif  // EXAMPLES_SIMULATED_NETWORK_H_

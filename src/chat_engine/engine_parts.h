@@ -14,9 +14,6 @@ AudioFacadeControl* CreateAudioFacade(HostEventHandler* context);
 VideoEngineControl* CreateVideoEngine(HostEventHandler* context, ChEVideoSync* audio_sync);
 StreamingModule* CreateStreamingModule(ChatEngine* engine);
 
-// The periodic report of the video statistics, which the first call switches on; null without one.
-const char* VideoStatsReport();
-
 // One observer for the process.
 int32_t SetAudioFrameObserver(AudioFrameObserver* observer);
 int32_t PushHostPcm(const int16_t* samples, int32_t count, int32_t sample_rate_hz, int32_t channels,

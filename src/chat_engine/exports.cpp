@@ -8,8 +8,9 @@
 #include "chat_engine/chat_engine_impl.h"
 #include "chat_engine/engine_parts.h"
 #include "chat_engine/trace_service.h"
-#include "chat_engine/video_registrations.h"
+#include "chat_engine/video/host/video_registrations.h"
 #include "engine_profile/engine_profile.h"
+#include "modules/video_render/video_render.h"
 
 using namespace OrvanRTC;
 
@@ -43,7 +44,7 @@ int32_t pcmCallback(const int16_t* samples, int32_t count, int32_t sample_rate_h
 }
 
 int32_t registerVideoFrameObserver(VideoFrameObserver* observer) {
-  SetVideoFrameObserver(observer);
+  VideoFrameObserverObject().Set(observer);
   return 0;
 }
 

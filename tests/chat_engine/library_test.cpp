@@ -89,20 +89,42 @@ TEST(Library, TracesWithoutAnEngine) {
   other->Release();
 }
 
-TEST(Library, HasNoVideoYet) {
+TEST(Library, StartsVideoOnceAndKeepsItWithoutAudio) {
   ChatEngine* engine = Find<ChatEngine*(const char*, void*)>("createChatEngine")("{}", nullptr);
   EXPECT_EQ(engine->EnableVideo(), -1) << "audio comes first, and this was no attempt";
+  EXPECT_EQ(engine->setBoolParameter("che.video.local.send", true), -19);
   EXPECT_EQ(engine->InitAudio(nullptr), 0);
   AudioFacade* facade = engine->GetAudioFacade();
-  EXPECT_EQ(engine->EnableVideo(), -2);
+  EXPECT_EQ(engine->EnableVideo(), 0);
   EXPECT_EQ(engine->EnableVideo(), -1);
   EXPECT_EQ(engine->GetAudioFacade(), facade);
-  EXPECT_EQ(engine->setBoolParameter("che.video.local.send", true), -19);
+  EXPECT_EQ(engine->setBoolParameter("che.video.local.send", true), 0);
+  ParameterResult* counters = nullptr;
+  EXPECT_EQ(engine->getParameter("che.jtag.data", nullptr, &counters), 0);
+  uint8_t packet[40] = {0x80, 0x28};
+  VideoPacketInfo info{packet, sizeof(packet), 1, 30, 0, 4, 0, 0, 1, 1};
+  for (const uint8_t sequence_number : {10, 11, 14, 15, 20}) {
+    packet[3] = sequence_number;
+    engine->GetVideoEngine()->receiveNetPacket(7, &info);
+  }
+  EXPECT_EQ(engine->getParameter("che.jtag.data", nullptr, &counters), 0);
+  EXPECT_NE(std::string(counters->CString())
+                .find("Remote: uid=7\\n  sdkRxBig=0 sdkRxSmall=0 Rx=5 "
+                      "lost=6 "),
+            std::string::npos)
+      << counters->CString();
+  counters->Release();
+  // The sync thread goes on asking for voices.
+  EXPECT_EQ(facade->terminate(), 0);
+  const uint8_t message[] = {0xAA, 0xAA, 3, 0, 0};
+  EXPECT_GE(engine->GetVideoEngine()->receiveNetMessage(7, message, sizeof(message)), 0);
+  std::this_thread::sleep_for(std::chrono::milliseconds(1200));
   EXPECT_EQ(engine->GetStatistics(nullptr), -1);
   ChatEngineStats stats;
   EXPECT_EQ(engine->GetStatistics(&stats), 0);
   EXPECT_EQ(engine->Terminate(), 0);
   EXPECT_EQ(engine->GetAudioFacade(), nullptr);
+  EXPECT_EQ(engine->GetVideoEngine(), nullptr);
   Find<void(ChatEngine*)>("destroyChatEngine")(engine);
 }
 

@@ -196,7 +196,6 @@ TEST(ParameterKeys, AnswerQueries) {
       {"che.video.local.get_camera_id", nullptr, nullptr},
       {"che.video.local.get_camera_name", "[0]", nullptr},
       {"che.video.user.params", "4294967296", nullptr},
-      {"che.jtag.data", nullptr, nullptr},
       {"che.nothing", nullptr, nullptr},
   };
   NotingFacade facade;

@@ -3,8 +3,8 @@
 
 #include <charconv>
 
-#include "chat_engine/engine_parts.h"
 #include "chat_engine/parameters/key_tables.h"
+#include "common_video/video_stats.h"
 
 namespace OrvanRTC {
 namespace {

@@ -18,9 +18,12 @@
 #include "chat_engine/host_object.h"
 #include "chat_engine/video/engine/frame_provider.h"
 #include "chat_engine/video/engine/video_packer.h"
+#include "chat_engine/video/host/video_registrations.h"
 #include "chat_engine/video/receiving/video_unpacker.h"
 #include "chat_engine/video/users/participant_manager.h"
+#include "chat_engine/video/users/receive_rate_observer.h"
 #include "chat_engine/video/users/sync_module.h"
+#include "chat_engine/video/views/render_manager.h"
 #include "chat_engine/video_engine_control.h"
 #include "modules/bitrate_controller/bitrate_controller.h"
 #include "modules/remote_bitrate_estimator/remote_bitrate_estimator.h"
@@ -32,17 +35,6 @@
 #include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
-
-// Keeps the newest estimate of the receiving side's rate. Nobody is told of it: this engine sends
-// no RTCP.
-class ReceiveRateObserver final : public RemoteBitrateObserver {
- public:
-  void OnReceiveBitrateChanged(const std::vector<uint32_t>& ssrcs, uint32_t bitrate_bps) override;
-  uint32_t newest_bps() const { return newest_bps_; }
-
- private:
-  std::atomic<uint32_t> newest_bps_{0};
-};
 
 // What has left in one stream; written by the sending threads.
 struct SentStream {
@@ -67,10 +59,12 @@ class VideoEngineImpl final : public VideoEngineControl,
                               public VCMReceiveStatisticsCallback,
                               public VCMDecoderTimingCallback,
                               public CodecObserver,
+                              public PushedPictureReceiver,
                               public ViEPacketSink,
                               public ViEPayloadCallback,
                               public ViEBackChannelObserver,
                               public ViESyncCallback,
+                              public VideoRenderObserver,
                               public VideoDeviceChangeCallback {
  public:
   // The event handler may be null. A counted audio interface is released at the engine's end; it
@@ -85,6 +79,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   // --- engine/: sending ---
   // One picture of the local source; its planes may be taken. Not before init nor after terminate.
   void DeliverFrame(I420VideoFrame& frame, std::span<const uint32_t> csrcs);
+  void OnPushedPicture(I420VideoFrame& frame) override { DeliverFrame(frame, {}); }
   // What the host's observer says to a captured picture; false: do not send it.
   bool OnCapturedFrame(I420VideoFrame& frame);
   int32_t SendData(FrameType frame_type, uint8_t payload_type, uint32_t timestamp,
@@ -130,6 +125,25 @@ class VideoEngineImpl final : public VideoEngineControl,
   int32_t SetVideoDelay(uint32_t uid, int32_t delay_ms) override;
   std::vector<uint32_t> ListUsers() override;
 
+  // --- views/ ---
+  int32_t startRemoteRender(uint32_t uid) override;
+  int32_t stopRemoteRender() override;
+  int32_t stopRemoteRenderWithUid(uint32_t uid) override;
+  int32_t restartLocalRender() override;
+  int32_t stopLocalRender() override;
+  int32_t enableLocalVideoRender(bool enable) override;
+  int32_t EnableRemoteVideo(uint32_t uid, bool enable) override;
+  int32_t SwitchViewByUid(uint32_t uid1, uint32_t uid2) override;
+  int32_t setRenderMode(uint32_t uid, int32_t mode) override;
+  int32_t setRenderRotation(int32_t degrees) override;
+  int32_t setViewOrientation(uint32_t uid, int32_t orientation) override;
+  int32_t setRemoteVideoStream(uint32_t uid, int32_t stream) override;
+  void OnFirstFrameRendered(uint32_t stream_id, int32_t width, int32_t height) override;
+  void OnFrameDelay(uint32_t stream_id, int32_t width, int32_t height, int32_t delay_ms) override;
+  void OnViewSizeChanged(uint32_t uid, int32_t width, int32_t height) override;
+  void OnFrameRendered(uint32_t uid, int32_t width, int32_t height) override;
+  void OnIncomingFrame(uint32_t stream_id) override;
+
   // --- host/ ---
   int32_t setHostVideoTransport(HostVideoTransport* transport) override;
   int32_t clearHostVideoTransport() override;
@@ -166,25 +180,13 @@ class VideoEngineImpl final : public VideoEngineControl,
   // --- host/absent_operations.cpp: sources, views and statistics, which do not stand yet ---
   int32_t startCapture(const CaptureRequest* wanted) override;
   int32_t stopCapture() override;
-  int32_t startRemoteRender(uint32_t uid) override;
-  int32_t stopRemoteRender() override;
-  int32_t stopRemoteRenderWithUid(uint32_t uid) override;
-  int32_t restartLocalRender() override;
-  int32_t stopLocalRender() override;
   int32_t getCaptureDeviceCount() override;
   int32_t getCaptureDeviceName(int32_t index, char* name, int32_t name_size, char* id,
                                int32_t id_size) override;
   int32_t setCaptureDeviceById(const char* id) override;
   int32_t setCaptureDevice(int32_t index) override;
-  int32_t setRenderMode(uint32_t uid, int32_t mode) override;
-  int32_t setViewOrientation(uint32_t uid, int32_t orientation) override;
   void reportStatistics() override;
   int32_t EnableLocalVideoCapture(bool enable) override;
-  int32_t enableLocalVideoRender(bool enable) override;
-  int32_t EnableRemoteVideo(uint32_t uid, bool enable) override;
-  int32_t setRemoteVideoStream(uint32_t uid, int32_t stream) override;
-  int32_t SwitchViewByUid(uint32_t uid1, uint32_t uid2) override;
-  int32_t setRenderRotation(int32_t degrees) override;
   int32_t setScreenCaptureWindow(int32_t window) override;
   int32_t startScreenCapture(bool is_window) override;
   int32_t stopScreenCapture() override;
@@ -206,28 +208,54 @@ class VideoEngineImpl final : public VideoEngineControl,
   // --- engine/ ---
   bool StartModules();
   bool RegisterFirstCodec();
-  int32_t SwitchCodecMode(bool custom, int32_t index);
-  int32_t SendOrientation();  // in quarter turns
-  int32_t SendCodecSize(int32_t* width, int32_t* height);
+  void PrepareRtpForMode();
+  int32_t SwitchCodecMode(bool custom, int32_t index, int32_t width, int32_t height);
+  int32_t SendOrientation() const;  // in quarter turns
   void PostEvent(int32_t code);
   // Traces and answers false.
   bool CheckInit(const char* operation) const;
 
   // --- receiving/ and users/ ---
   // Tells all decode threads first, then waits, and removes the users everywhere.
-  void RemoveUsers(const std::vector<uint32_t>& uids);
+  void RemoveUsers(std::span<const uint32_t> uids);
+  void StopUsers(std::span<const uint32_t> uids);  // and what is drawn of them
   std::shared_ptr<VideoCodingModule> GetCodingModule(uint32_t uid, bool create, int32_t stream_type,
                                                      int32_t codec_class);
   std::shared_ptr<VideoCodingModule> CreateDecoding(uint32_t uid, int32_t codec_class);
+  bool SetUpCodingModule(VideoCodingModule* coding_module);
+  bool StartOwnReceiving(int32_t codec_class, UserDecoding* decoding);
   int32_t ReceivePacket(uint32_t uid, const VideoPacketInfo& packet);
-  void UpdateRenderRotation(uint32_t uid, int32_t orientation);
+  int32_t ReceiveMessage(uint32_t uid, std::span<const uint8_t> message);
+  void CountReceivedPacket(uint32_t uid, const VideoPacketInfo& packet);
+  void SetRemoteRotation(uint32_t uid, uint8_t quarter_turns);
+  bool ShowToHost(uint32_t uid, I420VideoFrame& frame);  // false: the host does not want it seen
   void RequestPeriodicKeyFrames(int64_t now_ms);
+  void CheckBackChannel(uint32_t uid, int64_t now_ms);
+  std::vector<uint32_t> ListSilentUsers(int64_t now_ms);
+  void TellIdleUsers(int64_t now_ms);
 
-  // --- views, in absent_operations.cpp so far ---
+  // --- views/ ---
+  int32_t doStartLocalRender();
+  int32_t doStartRemoteRender(uint32_t uid);
+  void stopInvisibleRenderers();
   bool doesRendererExists(uint32_t uid);
+  uint32_t StreamId(uint32_t uid) const;  // under which the user's pictures are drawn
   void SetStreamRotation(uint32_t uid, int32_t rotation);
   int32_t SetStreamDelay(uint32_t uid, int32_t delay_ms);  // -1 without a stream
   int32_t GetStreamDelay(uint32_t uid);                    // 0 without a stream
+  void switchStream(uint32_t uid, int32_t stream);
+  void chooseStreams();
+
+  // --- sources, in absent_operations.cpp so far ---
+  std::shared_ptr<ViEFrameProviderBase> LocalFrames();  // of the running capture device, or null
+  void SetCapturerSize(int32_t width, int32_t height);
+  void GetCapturedSize(int32_t* width, int32_t* height);
+
+  // --- host/ ---
+  // All counts start anew. The encoder's answer.
+  int32_t TakeStatistics(bool report);
+  void LogQuality(const VideoSendStats& sent, const std::vector<VideoReceiverStats>& received);
+  std::string UserStatus(uint32_t uid, int32_t Participant::*rendered_frames);
 
   const Tracer trace_{kModuleVideoEngine, kVideoEngineId};
   const int32_t engine_id_ = kVideoEngineId;
@@ -239,10 +267,12 @@ class VideoEngineImpl final : public VideoEngineControl,
   // Set while packets are accepted. Whoever receives or decodes enters through it, so that taking
   // it away waits for them.
   HostObject<VideoEngineImpl> receiving_;
-  // The same for local pictures.
-  HostObject<VideoEngineImpl> sending_;
+  // And for the decode threads of the standard mode, which may outlive the engine.
+  const std::shared_ptr<HostObject<VideoEngineImpl>> decoding_ =
+      std::make_shared<HostObject<VideoEngineImpl>>();
 
   ChEVideoSync* const audio_sync_;
+  ParticipantManager& participants_ = ParticipantManager::Instance();
 
   // Modules, in the order in which they are made. The members of the second group are set by init.
   const std::shared_ptr<VideoCodingModule> sending_module_;
@@ -252,6 +282,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   std::shared_ptr<ViEUnpacker> unpacker_;
   ViESyncModule sync_;
   RemoteFrames remote_frames_;
+  ViERenderManager renderers_{kVideoEngineId};
   std::unique_ptr<VideoDeviceMonitor> device_monitor_;
 
   std::unique_ptr<BitrateController> bitrate_controller_;
@@ -261,7 +292,7 @@ class VideoEngineImpl final : public VideoEngineControl,
 
   // Life.
   std::atomic<bool> inited_{false};
-  bool terminated_ = false;  // of the thread that starts and ends the engine
+  bool init_tried_ = false;  // of the thread that starts and ends the engine
   std::atomic<bool> switching_mode_{false};
 
   // Codec settings.
@@ -280,6 +311,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   std::atomic<bool> large_group_{false};
 
   // Sending.
+  std::mutex picture_lock_;  // one picture at a time on the way to the encode queue
   std::atomic<bool> local_send_{true};
   SentStream sent_streams_[2];  // the main one, then the one of low rate
   std::atomic<int32_t> delivered_frames_{0};
@@ -287,6 +319,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   std::atomic<int32_t> current_height_{360};
   std::atomic<int32_t> capture_device_index_{0};  // 0.. cameras, 1024 engine-fed, 2048, 2049 screen
   std::atomic<int32_t> orientation_base_{90};     // degrees, of the camera
+  std::atomic<int32_t> view_orientation_{0};      // quarter turns, of the host's window
   std::atomic<int32_t> capture_rotation_{0};      // degrees
   std::atomic<int32_t> load_state_{1};            // 0: little can be sent
   std::atomic<int64_t> load_timer_ms_{-1};        // since when; -1: not running
@@ -314,7 +347,8 @@ class VideoEngineImpl final : public VideoEngineControl,
 
   // Statistics for the host.
   std::atomic<int32_t> qos_log_period_{0};  // reports from one log line to the next; 0: none
-  std::mutex statistics_lock_;              // taken alone
+  std::atomic<uint32_t> qos_log_counter_{0};
+  std::mutex statistics_lock_;                                 // taken alone
   std::map<uint32_t, VideoReceiverStats> receive_statistics_;  // by uid
 };
 

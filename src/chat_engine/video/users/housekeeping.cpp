@@ -19,15 +19,8 @@ constexpr int32_t kH264 = 1;  // codec index
 int32_t VideoEngineImpl::checkRemoteUsers() {
   const int64_t now_ms = TickTime::NowMs();
   const int64_t previous_ms = last_housekeeping_ms_.exchange(now_ms);
-  if (previous_ms != 0) {
-    report_interval_ms_ = static_cast<int32_t>(now_ms - previous_ms);
-    reportStatistics();
-  } else {
-    std::lock_guard<std::mutex> guard(statistics_lock_);
-    for (auto& [uid, statistics] : receive_statistics_) statistics = {};
-  }
-  VideoEncoderStatistics statistics;
-  const int32_t result = sending_module_->EncoderStatistics(&statistics);
+  if (previous_ms != 0) report_interval_ms_ = static_cast<int32_t>(now_ms - previous_ms);
+  const int32_t result = TakeStatistics(previous_ms != 0);
   if (!CustomCodecModeFlag) return result;
 
   if (codec_index_ == kH264 && ProfileBool("videoRecording", false)) {

@@ -80,6 +80,10 @@ std::vector<uint32_t> ParticipantManager::ListWhere(Condition condition) const {
   return uids;
 }
 
+std::vector<uint32_t> ParticipantManager::ListAll() const {
+  return ListWhere([](const Participant&) { return true; });
+}
+
 std::vector<uint32_t> ParticipantManager::ListParticipants() const {
   return ListWhere([](const Participant& user) { return user.uid != 0; });
 }

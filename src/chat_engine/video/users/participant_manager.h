@@ -34,7 +34,8 @@ struct Participant {
   void* bound_view = nullptr;
   int32_t view_width = 0;
   int32_t view_height = 0;
-  int32_t rendered_frames = 0;
+  int32_t rendered_frames = 0;                       // since the host asked
+  int32_t rendered_frames_in_text = 0;               // since the last status text of all users
   std::shared_ptr<const I420VideoFrame> last_frame;  // kept while the render stream is stopped
   int32_t render_mode = 3;
   int64_t last_render_attempt_ms = 0;
@@ -72,6 +73,7 @@ class ParticipantManager {
   // Never empty; `added` tells whether the user is new.
   Held AddParticipant(uint32_t uid, bool* added = nullptr);
   Held GetParticipant(uint32_t uid);
+  std::vector<uint32_t> ListAll() const;
   std::vector<uint32_t> ListParticipants() const;             // without uid 0
   std::vector<uint32_t> ListActiveParticipants() const;       // who sent video, without uid 0
   std::vector<uint32_t> ListDecodingParticipants() const;     // who have a coding module

@@ -106,6 +106,7 @@ void VideoEngineImpl::OnFrameRendered(uint32_t uid, int32_t width, int32_t heigh
   const auto participant = participants_.GetParticipant(uid);
   if (!participant) return;
   ++participant->rendered_frames;
+  ++participant->rendered_frames_in_text;
   participant->video_width = width;
   participant->video_height = height;
 }

@@ -1,0 +1,112 @@
+// PNG without compression needs no library: its data lie in stored blocks.
+#include "picture_file.h"
+
+#include <algorithm>
+#include <cstdio>
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+void Append32(Bytes* bytes, uint32_t value) {
+  for (int shift = 24; shift >= 0; shift -= 8)
+    bytes->push_back(static_cast<uint8_t>(value >> shift));
+}
+
+uint32_t Crc(const uint8_t* begin, const uint8_t* end) {
+  uint32_t crc = ~0u;
+  for (; begin != end; ++begin) {
+    crc ^= *begin;
+    for (int bit = 0; bit < 8; ++bit) crc = crc >> 1 ^ (crc & 1 ? 0xEDB88320u : 0);
+  }
+  return ~crc;
+}
+
+void AppendChunk(Bytes* file, const char* type, const Bytes& data) {
+  Append32(file, static_cast<uint32_t>(data.size()));
+  const size_t begin = file->size();
+  file->insert(file->end(), type, type + 4);
+  file->insert(file->end(), data.begin(), data.end());
+  Append32(file, Crc(file->data() + begin, file->data() + file->size()));
+}
+
+Bytes Stored(const Bytes& data) {
+  constexpr size_t kMostInBlock = 65535;
+  Bytes stream = {0x78, 0x01};
+  for (size_t i = 0; i < data.size(); i += kMostInBlock) {
+    const size_t length = std::min(kMostInBlock, data.size() - i);
+    stream.push_back(i + length == data.size());
+    for (const size_t value : {length, ~length}) {
+      stream.push_back(static_cast<uint8_t>(value));
+      stream.push_back(static_cast<uint8_t>(value >> 8));
+    }
+    stream.insert(stream.end(), data.begin() + static_cast<ptrdiff_t>(i),
+                  data.begin() + static_cast<ptrdiff_t>(i + length));
+  }
+  uint32_t a = 1, b = 0;
+  for (const uint8_t byte : data) {
+    a = (a + byte) % 65521;
+    b = (b + a) % 65521;
+  }
+  Append32(&stream, b << 16 | a);
+  return stream;
+}
+
+uint8_t Limit(double value) { return static_cast<uint8_t>(std::clamp(value + 0.5, 0.0, 255.0)); }
+
+// Rows of red, green and blue, each behind a zero that says "not filtered".
+Bytes Rows(const Picture& picture) {
+  Bytes rows;
+  const int half_width = (picture.width + 1) / 2;
+  for (int row = 0; row < picture.height; ++row) {
+    rows.push_back(0);
+    for (int column = 0; column < picture.width; ++column) {
+      const auto half = static_cast<size_t>(row / 2 * half_width + column / 2);
+      const double y = 1.164 * (picture.y[static_cast<size_t>(row * picture.width + column)] - 16);
+      const double u = picture.u[half] - 128, v = picture.v[half] - 128;
+      rows.push_back(Limit(y + 1.596 * v));
+      rows.push_back(Limit(y - 0.392 * u - 0.813 * v));
+      rows.push_back(Limit(y + 2.017 * u));
+    }
+  }
+  return rows;
+}
+
+bool WriteFile(const std::string& path, const std::vector<Bytes>& parts) {
+  FILE* file = fopen(path.c_str(), "wb");
+  if (!file) return false;
+  bool written = true;
+  for (const Bytes& part : parts) {
+    written &= fwrite(part.data(), 1, part.size(), file) == part.size();
+  }
+  return fclose(file) == 0 && written;
+}
+
+Bytes Text(const std::string& text) { return {text.begin(), text.end()}; }
+
+}  // namespace
+
+bool WritePng(const std::string& path, const Picture& picture) {
+  Bytes file = {0x89, 'P', 'N', 'G', '\r', '\n', 0x1A, '\n'};
+  Bytes header;
+  Append32(&header, static_cast<uint32_t>(picture.width));
+  Append32(&header, static_cast<uint32_t>(picture.height));
+  header.insert(header.end(), {8, 2, 0, 0, 0});  // 8 bits each of red, green and blue
+  AppendChunk(&file, "IHDR", header);
+  AppendChunk(&file, "IDAT", Stored(Rows(picture)));
+  AppendChunk(&file, "IEND", {});
+  return WriteFile(path, {file});
+}
+
+bool WriteClip(const std::string& path, const std::vector<Picture>& pictures, int frame_rate) {
+  if (pictures.empty()) return false;
+  const int width = pictures[0].width, height = pictures[0].height;
+  std::vector<Bytes> parts = {Text("YUV4MPEG2 W" + std::to_string(width) + " H" +
+                                   std::to_string(height) + " F" + std::to_string(frame_rate) +
+                                   ":1 Ip A1:1 C420jpeg\n")};
+  for (const Picture& picture : pictures) {
+    if (picture.width != width || picture.height != height) continue;
+    parts.insert(parts.end(), {Text("FRAME\n"), picture.y, picture.u, picture.v});
+  }
+  return WriteFile(path, parts);
+}

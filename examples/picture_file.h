@@ -1,0 +1,14 @@
+// Pictures and clips as files that any viewer opens.
+#ifndef EXAMPLES_PICTURE_FILE_H_
+#define EXAMPLES_PICTURE_FILE_H_
+
+#include <string>
+#include <vector>
+
+#include "test_picture.h"
+
+bool WritePng(const std::string& path, const Picture& picture);
+// YUV4MPEG2; pictures of another size than the first are left out.
+bool WriteClip(const std::string& path, const std::vector<Picture>& pictures, int frame_rate);
+
+#endif  // EXAMPLES_PICTURE_FILE_H_

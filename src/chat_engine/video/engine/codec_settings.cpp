@@ -1,0 +1,263 @@
+// Codec, size and rates of what is sent, the change between the two codec modes, and what the
+// encoder asks for.
+#include <algorithm>
+#include <cmath>
+
+#include "chat_engine/audio/che_video_sync.h"
+#include "chat_engine/video/engine/video_engine_impl.h"
+#include "engine_profile/engine_profile.h"
+#include "modules/vbfec/back_channel/bc_manager.h"
+#include "system_wrappers/clock.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr int32_t kFirstCustomIndex = 6;  // 6 and 7: VP8 and H.264 in the engine's own packets
+constexpr int32_t kMaxSide = 16383;
+constexpr int32_t kLowLoadKbps = 80;
+constexpr int64_t kLowLoadMs = 500;
+constexpr int32_t kBeginAnew = 1;  // for SetEncoderMode
+
+}  // namespace
+
+int32_t VideoEngineImpl::setCodec(int32_t index, int32_t width, int32_t height) {
+  constexpr char kName[] = "orvan::media::VideoEngine::setCodec";
+  trace_.Info("%s: index=%d width=%d height=%d framerate=%d", kName, index, width, height,
+              capture_frame_rate_.load());
+  if (!CheckInit("setCodec")) return -1;
+  VideoCodec codec;
+  if (VideoCodingModule::GetCodec(index, &codec) != 0) {
+    trace_.ApiCall("%s: Could not get codec for index: %u", kName, static_cast<uint32_t>(index));
+    return -1;
+  }
+  if (std::min(width, height) < 1 || std::max(width, height) > kMaxSide) return -1;
+  VideoCodec current;
+  const bool has_codec = sending_module_->SendCodec(&current) == 0;
+  const bool new_type = !has_codec || current.type != codec.type;
+  const int32_t frame_rate = target_frame_rate_;
+  if (!new_type && current.width == width && current.height == height &&
+      current.max_frame_rate == frame_rate) {
+    hardware_encoder_ = current.hardware;
+    return 0;
+  }
+  if (width < height) trace_.Warning("%s: width %d < height %d", kName, width, height);
+  codec.width = static_cast<uint16_t>(width);
+  codec.height = static_cast<uint16_t>(height);
+  if (frame_rate >= 1) codec.max_frame_rate = static_cast<uint8_t>(std::min(frame_rate, 255));
+  if (max_bitrate_ > 999) codec.max_bitrate = static_cast<uint32_t>(max_bitrate_ / 1000);
+  if (processing_->SetTargetResolution(codec.width, codec.height, codec.max_frame_rate) != 0) {
+    trace_.Error("%s : Could not set VPM target dimensions", kName);
+    return -1;
+  }
+  if (sending_module_->RegisterSendCodec(&codec, cores_, packer_->MaxPayloadLength()) != 0) {
+    trace_.Error("%s: VCM Could not register send codec %d, %s", kName, index, codec.payload_name);
+    return -1;
+  }
+  codec_index_ = index;
+  if (sending_module_->SendCodec(&current) == 0) hardware_encoder_ = current.hardware;
+  sending_module_->RegisterCodecObserver(this);
+  SetCapturerSize(width, height);
+  if (packer_->RegisterSendPayload(codec, new_type) != 0) {
+    trace_.Error("%s: VideoPacker could not register send codec %d, %s", kName, index,
+                 codec.payload_name);
+    return -1;
+  }
+  if (new_type) sending_module_->IntraFrameRequest(0);
+  unpacker_->ResetAllBackChannels();
+  target_width_ = width;
+  target_height_ = height;
+  trace_.ApiCall("%s : %d :%s", kName, index, codec.payload_name);
+  return 0;
+}
+
+int32_t VideoEngineImpl::setCodec(int32_t index) {
+  constexpr char kName[] = "orvan::media::VideoEngine::setCodec";
+  trace_.Info("%s: switch codec to index %d", kName, index);
+  const bool custom = index >= kFirstCustomIndex;
+  const int32_t codec = custom ? index - kFirstCustomIndex : index;
+  if (codec != 0 && codec != 1) {
+    trace_.Error("%s: switch codec to invalid index %d", kName, index);
+    return -1;
+  }
+  if (!CheckInit("setCodec")) return -1;
+  VideoCodec current;
+  const bool has_codec = sending_module_->SendCodec(&current) == 0;
+  const int32_t width = has_codec ? current.width : target_width_.load();
+  const int32_t height = has_codec ? current.height : target_height_.load();
+  if (custom == CustomCodecModeFlag) return setCodec(codec, width, height);
+  if (switching_mode_.exchange(true)) return -1;  // another thread is at it
+  const int32_t result = SwitchCodecMode(custom, codec, width, height);
+  switching_mode_ = false;
+  return result;
+}
+
+// Packets of one mode must not meet decoders or an encoder of the other.
+int32_t VideoEngineImpl::SwitchCodecMode(bool custom, int32_t index, int32_t width,
+                                         int32_t height) {
+  constexpr char kName[] = "orvan::media::VideoEngine::setCodec";
+  receiving_.Set(nullptr);
+  RemoveUsers(ParticipantManager::Instance().ListParticipants());
+  sending_module_->InitializeSender();
+  CustomCodecModeFlag = custom;
+  PrepareRtpForMode();
+  int32_t result = 0;
+  if (sending_module_->RegisterTransportCallback(this) != 0) {
+    trace_.Error("%s: VCM::RegisterTransportCallback failure", kName);
+    result = -1;
+  } else if (sending_module_->RegisterSendStatisticsCallback(this) != 0) {
+    trace_.Error("%s: VCM::RegisterSendStatisticsCallback failure", kName);
+    result = -1;
+  } else {
+    result = setCodec(index, width, height);
+  }
+  if (inited_) receiving_.Set(this);
+  return result;
+}
+
+void VideoEngineImpl::PrepareRtpForMode() {
+  if (CustomCodecModeFlag) {
+    rtp_rtcp_->DeregisterRtpHeaderExtension(RTPExtensionType::VideoOrientation);
+    rtp_rtcp_->SetStartTimestamp(0);
+  } else {
+    rtp_rtcp_->RegisterRtpHeaderExtension(RTPExtensionType::VideoOrientation,
+                                          static_cast<uint8_t>(ProfileInt("cvoID", 4)));
+  }
+}
+
+int32_t VideoEngineImpl::setCodecResolution(int32_t width, int32_t height) {
+  constexpr char kName[] = "orvan::media::VideoEngine::setCodecResolution";
+  if (!CheckInit("setCodecResolution")) return -1;
+  if (width < height) {
+    trace_.Warning("%s: width %d < height %d", kName, width, height);
+    std::swap(width, height);
+  }
+  trace_.Info("%s: set to %d x %d", kName, width, height);
+  if (width == target_width_ && height == target_height_) return 0;
+  VideoCodec codec;
+  const bool fits =
+      sending_module_->SendCodec(&codec) == 0 && codec.width >= width && codec.height >= height;
+  if (!fits || !capturing_ || codec.type == kVideoCodecH264) {
+    return setCodec(codec_index_, width, height);
+  }
+  if (std::min(width, height) < 1 ||
+      processing_->SetTargetResolution(static_cast<uint32_t>(width), static_cast<uint32_t>(height),
+                                       static_cast<uint32_t>(target_frame_rate_.load())) != 0) {
+    trace_.Error("%s : Could not set resolution to %d x %d", kName, width, height);
+    return -1;
+  }
+  target_width_ = width;
+  target_height_ = height;
+  SetCapturerSize(width, height);
+  return 0;
+}
+
+int32_t VideoEngineImpl::setCodecRates(int32_t, int32_t frame_rate) {
+  constexpr char kName[] = "orvan::media::VideoEngine::setCodecRates";
+  if (!CheckInit("setCodecRates")) return -1;
+  trace_.Info("%s: set frame rate to %d", kName, frame_rate);
+  if (frame_rate < 1) return -1;
+  if (!capturing_) {
+    capture_frame_rate_ = target_frame_rate_ = frame_rate;
+    return setCodec(codec_index_, target_width_, target_height_);
+  }
+  if (frame_rate > capture_frame_rate_) {
+    trace_.Warning(
+        "%s: set frame rate to %d might not work because it higher than the capture frameRate is "
+        "roughly %d",
+        kName, frame_rate, capture_frame_rate_.load());
+    frame_rate = capture_frame_rate_;
+  }
+  if (processing_->SetTargetResolution(static_cast<uint32_t>(target_width_.load()),
+                                       static_cast<uint32_t>(target_height_.load()),
+                                       static_cast<uint32_t>(frame_rate)) != 0) {
+    trace_.Error("%s : Could not set max frame rate to %d", kName, frame_rate);
+    return -1;
+  }
+  sending_module_->SetTargetBitrate(frame_rate);
+  target_frame_rate_ = frame_rate;
+  return 0;
+}
+
+int32_t VideoEngineImpl::setMaxVideoBitrate(int32_t bits_per_second) {
+  trace_.Info("%s: max bitrate=%d", "orvan::media::VideoEngine::setMaxVideoBitrate",
+              bits_per_second);
+  if (!CheckInit("setMaxVideoBitrate")) return -1;
+  if (max_bitrate_supported_ > 0) {
+    bits_per_second =
+        static_cast<int32_t>(std::min(static_cast<uint32_t>(bits_per_second),
+                                      static_cast<uint32_t>(max_bitrate_supported_.load())));
+  }
+  max_bitrate_ = bits_per_second;
+  return sending_module_->SetMaxBitrate(bits_per_second);
+}
+
+int32_t VideoEngineImpl::setRemoteLowStreamRequest(uint32_t uid, int32_t value) {
+  GetCodingModule(uid, false, -1, -1);  // the request may come before the user's first packet
+  {
+    const ParticipantManager::Held participant = ParticipantManager::Instance().GetParticipant(uid);
+    if (!participant) return -1;
+    participant->low_stream_request = value;
+  }
+  unpacker_->SetUserLowStreamRequest(uid, value);
+  if (!large_group_ && value != 0) {
+    trace_.Info("low bit rate stream requested - send Multi Streams");
+    single_stream_ = false;
+    BcManager::SetDualStreamMode(true);
+  }
+  if (codec_index_ == 1) sending_module_->SetEncoderMode(kBeginAnew);
+  return 0;
+}
+
+int32_t VideoEngineImpl::SetVideoQMSettings(uint32_t frame_rate, uint16_t width, uint16_t height) {
+  return processing_->SetTargetResolution(width, height, frame_rate);
+}
+
+int32_t VideoEngineImpl::onRequestVideoFrameResize(int32_t width, int32_t height) {
+  constexpr char kName[] = "orvan::media::VideoEngine::onRequestVideoFrameResize";
+  if (!auto_resize_) return -1;
+  VideoCodec codec;
+  if (std::min(width, height) < 1 || sending_module_->SendCodec(&codec) != 0) return -1;
+  if (codec.width * codec.height < int64_t{width} * height) {
+    trace_.Error("%s : resize to a bigger resolution than initialized values", kName);
+    return -1;
+  }
+  const float ratio = static_cast<float>(width) / static_cast<float>(height);
+  const float target_ratio = static_cast<float>(target_width_) / static_cast<float>(target_height_);
+  if (std::abs(ratio - target_ratio) >= 0.05f) {
+    trace_.Error("%s : Could not resize to a new ratio (%d / %d)", kName, width, height);
+    return -1;
+  }
+  if (processing_->SetTargetResolution(static_cast<uint32_t>(width), static_cast<uint32_t>(height),
+                                       static_cast<uint32_t>(target_frame_rate_.load())) != 0) {
+    trace_.Error("%s : Could not set VPM target dimensions", kName);
+    return -1;
+  }
+  if (codec_index_ == 1) sending_module_->SetEncoderMode(kBeginAnew);
+  trace_.Info("%s: request (%d x %d)", kName, width, height);
+  return 0;
+}
+
+void VideoEngineImpl::OnSendBitrate(int32_t kbps) {
+  if (kbps < 1) return;
+  const int64_t now_ms = Clock::SystemClock()->NowMs();
+  int32_t state = load_state_;
+  if (kbps > kLowLoadKbps) {
+    load_timer_ms_ = -1;
+    state = 1;
+  } else if (load_timer_ms_ <= 0) {
+    load_timer_ms_ = now_ms;
+  } else if (now_ms - load_timer_ms_ >= kLowLoadMs) {
+    state = 0;
+  }
+  if (state == load_state_) return;
+  transport_.Tell([&](HostVideoTransport& transport) {
+    load_state_ = state;
+    transport.OnLoadState(state);
+  });
+}
+
+void VideoEngineImpl::OnTestInputRestart() {
+  if (audio_sync_) audio_sync_->rewind_requested = true;
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,130 @@
+// One picture's way out: to the encoder, and as packets from it to the host.
+#include "chat_engine/video/engine/video_engine_impl.h"
+#include "common_video/video_stats.h"
+#include "engine_profile/engine_profile.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr int32_t kLiveStream = 3;
+constexpr int32_t kSingleStreamFlag = 1;
+constexpr int32_t kHardwareFlag = 4;
+
+int32_t FrameKind(int32_t frame_type) {
+  return frame_type == kVideoFrameKey ? 0 : frame_type == kVideoFrameSpecial ? 2 : 1;
+}
+
+}  // namespace
+
+void VideoEngineImpl::DeliverFrame(I420VideoFrame& frame, std::span<const uint32_t> csrcs) {
+  constexpr char kName[] = "orvan::media::VideoEngine::DeliverFrame";
+  if (!inited_) return;
+  packer_->SetCSRCs(csrcs);
+  ++delivered_frames_;
+  frame.SetTimestamp(static_cast<uint32_t>(frame.RenderTimeMs() * 90));
+
+  // What the pre-processor hands out is valid until it gets the next picture.
+  std::lock_guard<std::mutex> guard(picture_lock_);
+  I420VideoFrame* processed = nullptr;
+  const int32_t result = processing_->PreprocessFrame(frame, &processed);
+  if (result == kVideoProcessingFrameDropped) return;
+  if (result != 0) {
+    trace_.Error("%s: Error preprocessing frame %u", kName, frame.Timestamp());
+    return;
+  }
+  const I420VideoFrame& picture = processed ? *processed : frame;
+  current_width_ = sent_streams_[0].width = picture.Width();
+  current_height_ = sent_streams_[0].height = picture.Height();
+  sent_streams_[1].width = picture.Width() / 2;
+  sent_streams_[1].height = picture.Height() / 2;
+
+  const VideoCodecType type = sending_module_->SendCodecType();
+  if (type == kVideoCodecUnknown) return;
+  CodecSpecificInfo info;
+  info.codec_type = type;
+  if (sending_module_->AddVideoFrame(picture, processing_->ContentMetrics(), &info) != 0) {
+    trace_.Error("%s: Error encoding frame %u", kName, frame.Timestamp());
+  }
+}
+
+bool VideoEngineImpl::OnCapturedFrame(I420VideoFrame& frame) {
+  return VideoFrameObserverObject().Call(true, [&](VideoFrameObserver& observer) {
+    VideoFrameInfo info = DescribeFrame(frame, SendOrientation() * 90);
+    return observer.OnCaptureVideoFrame(&info);
+  });
+}
+
+int32_t VideoEngineImpl::SendData(FrameType frame_type, uint8_t payload_type, uint32_t timestamp,
+                                  int64_t capture_time_ms, std::span<const uint8_t> payload,
+                                  const FragmentationHeader* fragmentation,
+                                  const RTPVideoHeader* video_header, int32_t frame_number,
+                                  int32_t stream) {
+  const int32_t result =
+      packer_->SendData(frame_type, payload_type, timestamp, capture_time_ms, payload,
+                        fragmentation, video_header, frame_number, stream);
+  // The frame did not leave, but later ones would refer to it.
+  if (result < 0 && CustomCodecModeFlag) sending_module_->SetEncoderMode(1);
+  return result;
+}
+
+int32_t VideoEngineImpl::SendOrientation() const {
+  const auto turns = [this](int32_t degrees) {
+    const int32_t base = orientation_base_;
+    return ((capture_device_index_ != 0 ? base + degrees : base - degrees + 360) / 90) & 3;
+  };
+  if (const std::optional<int32_t> pushed = ExternalSourceRotation()) return (*pushed / 90) & 3;
+  return turns(ProfileCustomRotation() ? capture_rotation_.load() : view_orientation_ * 90);
+}
+
+int32_t VideoEngineImpl::SendPacket(std::span<uint8_t> packet, int32_t frame_type,
+                                    int32_t frame_number, int32_t packet_count,
+                                    int32_t packet_index, int32_t stream) {
+  if (!transport_.IsSet()) {
+    VideoStatsSet(kStatsNoListener, 1);
+    return 0;
+  }
+  if (!local_send_) {
+    VideoStatsSet(kStatsDisableLocalVidTx, 1);
+    return 1;
+  }
+  VideoStatsIncrement(stream == 0 ? kStatsToSendVPacksMaster : kStatsToSendVPacksSmall);
+  SentStream& sent = sent_streams_[stream == 0 ? 0 : 1];
+  sent.bytes += static_cast<int32_t>(packet.size());
+  ++sent.packets;
+  if (sent.last_frame_number.exchange(frame_number) != frame_number && stream != 0) ++sent.frames;
+
+  const int32_t orientation = SendOrientation();
+  const bool custom = CustomCodecModeFlag;
+  if (!custom) {
+    rtp_rtcp_->SetVideoRotation(static_cast<uint8_t>(orientation));
+  } else if (packet.size() > 1) {
+    packet[1] = static_cast<uint8_t>((packet[1] & ~3) | orientation);
+  }
+  const int32_t stream_code = channel_profile_type_ != 0 ? kLiveStream : stream;
+  const VideoPacketInfo info = {
+      packet.data(),
+      static_cast<uint16_t>(packet.size()),
+      static_cast<uint32_t>(frame_number),
+      static_cast<uint8_t>(packet_count),
+      static_cast<uint8_t>(packet_index),
+      codec_index_ + (custom ? 3 : 1),
+      FrameKind(frame_type),
+      stream_code,
+      (single_stream_ ? kSingleStreamFlag : 0) | (hardware_encoder_ ? kHardwareFlag : 0),
+      1};
+  if (stream_code == 0 || stream_code == kLiveStream || !single_stream_) {
+    const int32_t result = transport_.Call(
+        0, [&](HostVideoTransport& transport) { return transport.SendVideoPacket(&info); });
+    if (result != 0) return result;
+  }
+  VideoStatsIncrement(stream == 0 ? kStatsSentVPacksMaster : kStatsSentVPacksSmall);
+  return 0;
+}
+
+int32_t VideoEngineImpl::SendMessage(uint32_t uid, std::span<const uint8_t> message) {
+  return transport_.Call(0, [&](HostVideoTransport& transport) {
+    return transport.SendVideoMessage(uid, message.data(), static_cast<uint32_t>(message.size()));
+  });
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,139 @@
+// What the host is told at intervals: records of what was sent and received, and the status texts.
+#include <array>
+#include <cstdio>
+#include <string>
+
+#include "chat_engine/video/engine/video_engine_impl.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr size_t kMostUsersInText = 60;
+
+template <typename... Values>
+std::string Format(const char* format, Values... values) {
+  std::array<char, 256> text;
+  snprintf(text.data(), text.size(), format, values...);
+  return text.data();
+}
+
+// What is counted starts anew, the rest stays.
+VideoSendStreamStats Take(SentStream* stream) {
+  VideoSendStreamStats taken = {};
+  taken.width = stream->width;
+  taken.height = stream->height;
+  taken.last_frame_number = stream->last_frame_number;
+  taken.bytes = stream->bytes.exchange(0);
+  taken.frames = stream->frames.exchange(0);
+  taken.packets = stream->packets.exchange(0);
+  return taken;
+}
+
+}  // namespace
+
+void VideoEngineImpl::reportStatistics() { TakeStatistics(true); }
+
+int32_t VideoEngineImpl::TakeStatistics(bool report) {
+  VideoSendStats sent = {};
+  sent.main_stream = Take(&sent_streams_[0]);
+  sent.second_stream = Take(&sent_streams_[1]);
+  sent.delivered_frames = delivered_frames_.exchange(0);
+  sent.report_interval_ms = report_interval_ms_.exchange(0);
+  GetCapturedSize(&sent.captured_width, &sent.captured_height);
+  VideoEncoderStatistics encoder;
+  const int32_t result = sending_module_->EncoderStatistics(&encoder);
+  if (result == 0) {
+    sent.round_trip_ms = encoder.round_trip_ms;
+    sent.loss = encoder.loss_percent;
+    sent.main_stream.quantiser = sent.second_stream.quantiser = encoder.quantiser;
+    sent.coding_3 = encoder.target_rate_kbps;
+    sent.coding_4 = encoder.encode_time_ms;
+    sent.coding_5 = encoder.encode_calls;
+    sent.main_stream.frames = sent.encoded_frames = encoder.delivered_frames;
+    sent.coding_7 = encoder.encode_errors;
+    sent.coding_8 = encoder.withheld_frames;
+    sent.coding_9 = encoder.smallest_fec_level;
+    sent.coding_10 = encoder.max_bandwidth_kbps;
+    sent.coding_11 = encoder.largest_interval_ms;
+  }
+
+  std::vector<VideoReceiverStats> received;
+  {
+    std::lock_guard<std::mutex> guard(statistics_lock_);
+    for (auto& [uid, statistics] : receive_statistics_) {
+      statistics.uid = static_cast<int32_t>(uid);
+      statistics.report_interval_ms = sent.report_interval_ms;
+      received.push_back(statistics);
+      const int32_t last_render_time_ms = statistics.last_render_time_ms;
+      statistics = {};
+      statistics.last_render_time_ms = last_render_time_ms;
+    }
+  }
+  if (!report) return result;
+  transport_.Tell([&](HostVideoTransport& host) {
+    host.OnStatistics(&sent, received.empty() ? nullptr : received.data(),
+                      static_cast<int32_t>(received.size()));
+  });
+  LogQuality(sent, received);
+  return result;
+}
+
+// Halves, since the host usually asks every two seconds.
+void VideoEngineImpl::LogQuality(const VideoSendStats& sent,
+                                 const std::vector<VideoReceiverStats>& received) {
+  const int32_t period = qos_log_period_;
+  if (period <= 0 || qos_log_counter_++ % static_cast<uint32_t>(period) != 0) return;
+  trace_.Info("Sender Side :: Bytes = %d, Frames = %d, Rtt = %d, Loss = %d, QP = %d\n",
+              sent.main_stream.bytes / 2, sent.main_stream.frames / 2, sent.round_trip_ms,
+              sent.loss, sent.main_stream.quantiser);
+  for (const VideoReceiverStats& user : received) {
+    trace_.Info("Receiver Side :: UID = %u, Bytes = %d, Frames = %d, Delay = %d\n",
+                static_cast<uint32_t>(user.uid), user.bytes / 2, user.rendered_frames / 2,
+                user.largest_render_delay_ms);
+  }
+}
+
+// The host and the adaptation of large groups both ask for the pictures drawn since they last did.
+std::string VideoEngineImpl::UserStatus(uint32_t uid, int32_t Participant::*rendered_frames) {
+  int32_t view_width = 0, view_height = 0, rendered = 0, width = 0, height = 0;
+  bool main_stream = false, connected = false;
+  if (const auto user = participants_.GetParticipant(uid)) {
+    view_width = user->view_width;
+    view_height = user->view_height;
+    rendered = std::exchange((*user).*rendered_frames, 0);
+    main_stream = user->stream_type != 1;
+    width = user->video_width;
+    height = user->video_height;
+    connected = user->first_frame_decoded;
+  }
+  return Format(" size %d x %d rendered %d high %d vedio %d x %d uid %u connected %d ", view_width,
+                view_height, rendered, main_stream, width, height, uid, connected);
+}
+
+const char* VideoEngineImpl::getUserVideoStatus(uint32_t uid) {
+  static thread_local std::string text;
+  text = UserStatus(uid, &Participant::rendered_frames);
+  return text.c_str();
+}
+
+const char* VideoEngineImpl::getStatusText() {
+  static thread_local std::string text;
+  std::vector<uint32_t> uids = participants_.ListAll();
+  uids.resize(std::min(uids.size(), kMostUsersInText));
+  text = Format(" users: %d\n", static_cast<int>(uids.size()));
+  for (const uint32_t uid : uids) {
+    text += UserStatus(uid, &Participant::rendered_frames_in_text) + "\n";
+  }
+  text += Format(" bpscfg %d fpscfg %d sizecfg %d x %d \n", max_bitrate_.load(),
+                 target_frame_rate_.load(), target_width_.load(), target_height_.load());
+  return text.c_str();
+}
+
+int32_t VideoEngineImpl::setLargeGroupVideoMode(bool enable) {
+  trace_.Error("[MYDEBUG] Large group video call mode: %d", enable);
+  large_group_ = enable;
+  auto_stream_choice_ = !enable;
+  return 0;
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,115 @@
+// Codec, size and mode of what is sent, and the encoder's wishes.
+#include <gtest/gtest.h>
+
+#include "chat_engine/video/engine/video_engine_impl.h"
+#include "modules/vbfec/back_channel/bc_manager.h"
+#include "video_loop.h"
+
+namespace OrvanRTC {
+namespace {
+
+VideoEngineImpl& Impl(VideoLoop& loop) { return dynamic_cast<VideoEngineImpl&>(*loop.engine); }
+
+TEST(VideoCodecSettings, OnlyKnownIndexesChangeSomething) {
+  VideoLoop loop;
+  EXPECT_EQ(loop.engine->setCodec(0), -1) << "before init";
+  ASSERT_EQ(loop.engine->init(), 0);
+  EXPECT_EQ(loop.engine->init(), 0) << "once more";
+  ASSERT_TRUE(CustomCodecModeFlag);
+  const struct {
+    int32_t index, result;
+    bool custom_afterwards;
+  } kCases[] = {{-1, -1, true}, {2, -1, true},  {5, -1, true}, {8, -1, true}, {6, 0, true},
+                {0, 0, false},  {3, -1, false}, {1, 0, false}, {7, 0, true}};
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.index);
+    EXPECT_EQ(loop.engine->setCodec(test.index), test.result);
+    EXPECT_EQ(CustomCodecModeFlag, test.custom_afterwards);
+  }
+}
+
+TEST(VideoCodecSettings, PicturesGoOnAfterAModeSwitch) {
+  VideoLoop loop;
+  ASSERT_EQ(loop.engine->init(), 0);
+  loop.Begin();
+  for (const int32_t index : {7, 0, 6, 1, 7}) {
+    SCOPED_TRACE(index);
+    EXPECT_EQ(loop.engine->setCodec(index), 0);
+    if (index < 6) continue;  // raw pictures have no standard mode
+    const int before = loop.pictures;
+    for (int i = 0; i < 100 && loop.pictures == before; ++i) {
+      loop.Push(64, 48, 100);
+      loop.WaitFor([&] { return loop.pictures > before; }, 50);
+    }
+    EXPECT_GT(loop.pictures, before);
+  }
+}
+
+TEST(VideoCodecSettings, SizesAreSwappedAndKept) {
+  VideoLoop loop;
+  ASSERT_EQ(loop.engine->init(), 0);
+  const struct {
+    int32_t width, height, result, width_afterwards, height_afterwards;
+  } kCases[] = {{360, 640, 0, 640, 360},    {320, 240, 0, 320, 240}, {0, 240, -1, 320, 240},
+                {70000, 100, -1, 320, 240}, {-5, -5, -1, 320, 240},  {1280, 720, 0, 1280, 720}};
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(testing::Message() << test.width << " x " << test.height);
+    EXPECT_EQ(loop.engine->setCodecResolution(test.width, test.height), test.result);
+    // A smaller size of the same shape is always accepted, a new shape never.
+    EXPECT_EQ(
+        Impl(loop).onRequestVideoFrameResize(test.width_afterwards / 2, test.height_afterwards / 2),
+        0);
+    EXPECT_EQ(Impl(loop).onRequestVideoFrameResize(test.height_afterwards / 2,
+                                                   test.height_afterwards / 2),
+              -1);
+    EXPECT_EQ(
+        Impl(loop).onRequestVideoFrameResize(test.width_afterwards * 2, test.height_afterwards * 2),
+        -1);
+  }
+  loop.engine->EnableAutoVideoResize(false);
+  EXPECT_EQ(Impl(loop).onRequestVideoFrameResize(640, 360), -1);
+}
+
+TEST(VideoCodecSettings, LowStreamMayBeAskedForBeforeTheFirstPacket) {
+  VideoLoop loop;
+  ASSERT_EQ(loop.engine->init(), 0);
+  BcManager::SetDualStreamMode(false);
+  EXPECT_EQ(loop.engine->setRemoteLowStreamRequest(7, 0), 0);
+  EXPECT_FALSE(BcManager::IsDualStreamMode());
+  EXPECT_EQ(loop.engine->setRemoteLowStreamRequest(7, 1), 0);
+  EXPECT_TRUE(BcManager::IsDualStreamMode());
+  BcManager::SetDualStreamMode(false);
+}
+
+std::atomic<int64_t> now_ms;
+
+TEST(VideoCodecSettings, LoadStateFollowsTheRateOnceItLasts) {
+  struct Host final : HostVideoTransport {
+    int32_t SendVideoPacket(const VideoPacketInfo*) override { return 0; }
+    int32_t SendVideoMessage(uint32_t, const uint8_t*, uint32_t) override { return 0; }
+    void OnLoadState(int32_t state) override { states.push_back(state); }
+    std::vector<int32_t> states;
+  } host;
+  VideoLoop loop;
+  loop.engine->setHostVideoTransport(&host);
+  now_ms = 1000;
+  TickTime::SetSource([] { return now_ms.load(); });
+  const struct {
+    int64_t time_ms;
+    int32_t kbps;
+    size_t reports;
+  } kSteps[] = {{1000, 50, 0}, {1400, 50, 0}, {1450, 0, 0},  {1499, 80, 0}, {1500, 80, 1},
+                {1600, 30, 1}, {1700, 81, 2}, {1800, 50, 2}, {2299, 50, 2}, {2300, 50, 3}};
+  for (const auto& step : kSteps) {
+    SCOPED_TRACE(step.time_ms);
+    now_ms = step.time_ms;
+    Impl(loop).OnSendBitrate(step.kbps);
+    EXPECT_EQ(host.states.size(), step.reports);
+  }
+  TickTime::SetSource(nullptr);
+  EXPECT_EQ(host.states, (std::vector<int32_t>{0, 1, 0}));
+  loop.engine->setHostVideoTransport(nullptr);
+}
+
+}  // namespace
+}  // namespace OrvanRTC

@@ -1,0 +1,138 @@
+// What the host is told of a call whose packets the test has counted.
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "chat_engine/video/users/participant_manager.h"
+#include "chat_engine/video/views/render_manager.h"
+#include "tests/chat_engine/video/video_loop.h"
+
+namespace OrvanRTC {
+namespace {
+
+struct Report {
+  VideoSendStats sent;
+  std::vector<VideoReceiverStats> received;
+  bool had_list;
+};
+
+class ReportedLoop : public VideoLoop {
+ public:
+  ReportedLoop() { engine->init(); }
+  ~ReportedLoop() {
+    End();
+    engine.reset();
+  }
+
+  int32_t SendVideoPacket(const VideoPacketInfo* packet) override {
+    {
+      std::lock_guard<std::mutex> guard(counts_lock_);
+      ++packets_;
+      bytes_ += packet->length;
+    }
+    return VideoLoop::SendVideoPacket(packet);
+  }
+  void OnStatistics(const VideoSendStats* sent, const VideoReceiverStats* received,
+                    int32_t count) override {
+    std::lock_guard<std::mutex> guard(counts_lock_);
+    reports_.push_back({*sent, {received, received + count}, received != nullptr});
+  }
+
+  std::vector<Report> TakeReports() {
+    std::lock_guard<std::mutex> guard(counts_lock_);
+    return std::exchange(reports_, {});
+  }
+  int Packets() {
+    std::lock_guard<std::mutex> guard(counts_lock_);
+    return packets_;
+  }
+  int Bytes() {
+    std::lock_guard<std::mutex> guard(counts_lock_);
+    return bytes_;
+  }
+
+ private:
+  std::mutex counts_lock_;
+  int packets_ = 0;
+  int bytes_ = 0;
+  std::vector<Report> reports_;
+};
+
+TEST(VideoStatistics, RecordsHoldTheCallAndStartAnew) {
+  constexpr int kPictures = 10;
+  ReportedLoop loop;
+  loop.engine->checkRemoteUsers();
+  EXPECT_TRUE(loop.TakeReports().empty()) << "the first one only begins to count";
+  loop.engine->checkRemoteUsers();
+  std::vector<Report> reports = loop.TakeReports();
+  ASSERT_EQ(reports.size(), 1u);
+  EXPECT_FALSE(reports[0].had_list);
+
+  loop.Begin();
+  for (int i = 0; i < kPictures; ++i) {
+    loop.Push(64, 48, 50);
+    EXPECT_TRUE(loop.WaitFor([&] { return loop.pictures == i + 1; }));
+  }
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  loop.engine->checkRemoteUsers();
+  reports = loop.TakeReports();
+  ASSERT_EQ(reports.size(), 1u);
+  const VideoSendStats& sent = reports[0].sent;
+  EXPECT_EQ(sent.main_stream.width, 64);
+  EXPECT_EQ(sent.main_stream.height, 48);
+  EXPECT_EQ(sent.second_stream.width, 32);
+  EXPECT_EQ(sent.main_stream.frames, kPictures);
+  EXPECT_EQ(sent.delivered_frames, kPictures);
+  EXPECT_EQ(sent.main_stream.packets, loop.Packets());
+  EXPECT_EQ(sent.main_stream.bytes, loop.Bytes());
+  EXPECT_GE(sent.report_interval_ms, 50);
+  ASSERT_EQ(reports[0].received.size(), 1u);
+  const VideoReceiverStats& user = reports[0].received[0];
+  EXPECT_EQ(user.uid, static_cast<int32_t>(VideoLoop::kFirstUser));
+  EXPECT_EQ(user.packets, loop.Packets());
+  EXPECT_EQ(user.bytes, loop.Bytes());
+  EXPECT_EQ(user.decoded_frames, kPictures);
+  EXPECT_EQ(user.decode_failures, 0);
+  EXPECT_NE(user.last_render_time_ms, 0);
+
+  loop.engine->reportStatistics();
+  reports = loop.TakeReports();
+  ASSERT_EQ(reports.size(), 1u);
+  const VideoSendStats& next = reports[0].sent;
+  EXPECT_EQ(next.main_stream.width, 64);
+  EXPECT_EQ(next.main_stream.last_frame_number, sent.main_stream.last_frame_number);
+  EXPECT_EQ(next.main_stream.frames + next.main_stream.packets + next.main_stream.bytes +
+                next.delivered_frames + next.report_interval_ms,
+            0);
+  EXPECT_EQ(reports[0].received[0].packets + reports[0].received[0].decoded_frames, 0);
+  EXPECT_EQ(reports[0].received[0].last_render_time_ms, user.last_render_time_ms);
+}
+
+// The host's question does not take away what the adaptation of large groups counts.
+TEST(VideoStatistics, StatusTextsCountSeparately) {
+  ReportedLoop loop;
+  const uint32_t uid = VideoLoop::kFirstUser;
+  EXPECT_STREQ(loop.engine->getUserVideoStatus(uid),
+               " size 0 x 0 rendered 0 high 0 vedio 0 x 0 uid 7 connected 0 ");
+  ParticipantManager::Instance().AddParticipant(uid);
+  for (int i = 0; i < 3; ++i) {
+    RenderEventReceiver().Tell([&](auto& engine) { engine.OnFrameRendered(uid, 640, 360); });
+  }
+  EXPECT_STREQ(loop.engine->getUserVideoStatus(uid),
+               " size 0 x 0 rendered 3 high 1 vedio 640 x 360 uid 7 connected 0 ");
+  EXPECT_STREQ(loop.engine->getUserVideoStatus(uid),
+               " size 0 x 0 rendered 0 high 1 vedio 640 x 360 uid 7 connected 0 ");
+  EXPECT_EQ(std::string(loop.engine->getStatusText()),
+            " users: 1\n"
+            " size 0 x 0 rendered 3 high 1 vedio 640 x 360 uid 7 connected 0 \n"
+            " bpscfg 0 fpscfg 15 sizecfg 640 x 360 \n");
+}
+
+}  // namespace
+}  // namespace OrvanRTC
