@@ -63,6 +63,8 @@ struct VideoSendStats {
   int32_t coding_11;
 };
 static_assert(sizeof(VideoSendStats) == 29 * 4);
+static_assert(offsetof(VideoSendStats, main_stream.frames) == 16);
+static_assert(offsetof(VideoSendStats, encoded_frames) == 88);
 
 struct VideoReceiverStats {
   int32_t uid;

@@ -30,7 +30,7 @@ class VideoEngineControl : public VideoEngine {
   virtual int32_t stopScreenCapture() = 0;
   virtual int32_t stopRemoteVideo(uint32_t uid) = 0;
   virtual int32_t setLargeGroupVideoMode(bool enable) = 0;
-  virtual const char* getUserVideoStatus(uint32_t uid) = 0;  // null for an unknown user
+  virtual const char* getUserVideoStatus(uint32_t uid) = 0;  // until this thread asks again
   virtual const char* getStatusText() = 0;
   virtual const char* getCurrentCameraId() = 0;
   virtual int32_t getCameraParameter(const char* name, std::string* value) = 0;

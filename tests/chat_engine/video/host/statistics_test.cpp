@@ -83,7 +83,7 @@ TEST(VideoStatistics, RecordsHoldTheCallAndStartAnew) {
   loop.engine->checkRemoteUsers();
   reports = loop.TakeReports();
   ASSERT_EQ(reports.size(), 1u);
-  const VideoSendStats& sent = reports[0].sent;
+  const VideoSendStats sent = reports[0].sent;
   EXPECT_EQ(sent.main_stream.width, 64);
   EXPECT_EQ(sent.main_stream.height, 48);
   EXPECT_EQ(sent.second_stream.width, 32);
@@ -93,7 +93,7 @@ TEST(VideoStatistics, RecordsHoldTheCallAndStartAnew) {
   EXPECT_EQ(sent.main_stream.bytes, loop.Bytes());
   EXPECT_GE(sent.report_interval_ms, 50);
   ASSERT_EQ(reports[0].received.size(), 1u);
-  const VideoReceiverStats& user = reports[0].received[0];
+  const VideoReceiverStats user = reports[0].received[0];
   EXPECT_EQ(user.uid, static_cast<int32_t>(VideoLoop::kFirstUser));
   EXPECT_EQ(user.packets, loop.Packets());
   EXPECT_EQ(user.bytes, loop.Bytes());
