@@ -79,8 +79,15 @@ class Caller {
     h264enc_control(enc_, kH264Acknowledge, 0, values);
   }
 
-  void Next() {
-    PassTime(static_cast<int>(random_() % 200));
+  void AcknowledgeLate() {
+    int values[65] = {1, h264enc_query(enc_, kH264QueryFrame) - 1};
+    values[33] = 1;
+    h264enc_control(enc_, kH264Acknowledge, 0, values);
+  }
+
+  void NextAtAnyTime() { Next(static_cast<int>(random_() % 200)); }
+  void Next(int milliseconds) {
+    PassTime(milliseconds);
     const DrawnPicture picture = clip_.Draw(drawn_++ % 100);
     const uint8_t* data = nullptr;
     const int size = h264enc_encode(enc_, ImageOf(picture), &data);
@@ -115,11 +122,28 @@ TEST(H264HostileCaller, GetsAStreamThatDecodes) {
       for (int i = 0; i < 200; ++i) {
         if (i % 3 == 0) caller.AskSomething();
         if (i % 2 == 0) caller.AcknowledgeAnything();
-        caller.Next();
+        caller.NextAtAnyTime();
         if (HasFatalFailure())
           FAIL() << "picture " << i << ", usage " << usage << ", seed " << seed;
       }
       EXPECT_GT(caller.coded, 0) << usage << " " << seed;
+    }
+  }
+}
+
+// The decoder keeps pictures by what it was told last, which may have been that there are key
+// pictures only.
+TEST(H264HostileCaller, MayChangeTheKeyIntervalAtAnyTime) {
+  for (const int usage : {kH264UsageCall, kH264UsageExtraStream, kH264UsageBroadcast}) {
+    Caller caller(usage, 1);
+    for (int i = 0; i < 200; ++i) {
+      const int step = i % 10;
+      if (step == 0) caller.Ask({kH264RequestKeyFrame, {0}});
+      if (step == 3) caller.Ask({kH264SetKeyframeInterval, {1}});
+      if (step == 4) caller.Ask({kH264SetKeyframeInterval, {1000}});
+      if (step > 3) caller.AcknowledgeLate();
+      caller.Next(100);
+      if (HasFatalFailure()) FAIL() << "picture " << i << ", usage " << usage;
     }
   }
 }

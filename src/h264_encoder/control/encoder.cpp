@@ -146,8 +146,10 @@ void SetUpPicture(h264_t* h) {
   fdec->i_lt_max_count = -1;
   fdec->i_pts = fenc->i_pts;
   fdec->i_dts = fenc->i_reordered_pts;
+  // What a decoder keeps is kept here as well, unless the next picture clears it away in any case.
+  const bool only_idr = fenc->i_type == H264_TYPE_IDR && h->param.i_keyint_max == 1;
   fenc->b_kept_as_ref = fdec->b_kept_as_ref =
-      h->i_nal_ref_idc != NAL_PRIORITY_DISPOSABLE && h->param.i_keyint_max > 1;
+      h->i_nal_ref_idc != NAL_PRIORITY_DISPOSABLE && !only_idr;
   h264_reference_build_list(h, fdec->i_poc);
 }
 

@@ -142,7 +142,8 @@ void h264_sps_init(h264_sps_t* sps, int i_id, const h264_param_t* param) {
   sps->i_profile_idc = kProfileHigh;
   sps->i_level_idc = param->i_level_idc;
 
-  const bool all_intra = param->i_keyint_max == 1;
+  // The usages may change their interval while they run, and go on without a new sequence.
+  const bool all_intra = param->i_keyint_max == 1 && param->i_usage == 0;
   sps->i_num_ref_frames =
       all_intra ? 0 : std::clamp(std::max(param->i_frame_reference, param->i_dpb_size), 1, 16);
   sps->vui.i_max_dec_frame_buffering = sps->i_num_ref_frames;
