@@ -36,12 +36,12 @@ TEST(VideoCodecSettings, PicturesGoOnAfterAModeSwitch) {
     SCOPED_TRACE(index);
     EXPECT_EQ(loop.engine->setCodec(index), 0);
     if (index < 6) continue;  // raw pictures have no standard mode
-    const int before = loop.pictures;
-    for (int i = 0; i < 100 && loop.pictures == before; ++i) {
+    const int before = loop.Pictures();
+    for (int i = 0; i < 100 && loop.Pictures() == before; ++i) {
       loop.Push(64, 48, 100);
       loop.WaitFor([&] { return loop.pictures > before; }, 50);
     }
-    EXPECT_GT(loop.pictures, before);
+    EXPECT_GT(loop.Pictures(), before);
   }
 }
 

@@ -68,6 +68,11 @@ class VideoLoop : public HostVideoTransport, public HostEventHandler, public Vid
   }
   const ExternalVideoSource& source() const { return source_; }
 
+  int Pictures() {
+    std::lock_guard<std::mutex> guard(lock_);
+    return pictures;
+  }
+
   template <typename Condition>
   bool WaitFor(Condition condition, int timeout_ms = 5000) {
     std::unique_lock<std::mutex> guard(lock_);

@@ -82,26 +82,25 @@ void ViEFrameProviderBase::DeliverFrame(I420VideoFrame& frame, int32_t target_id
   if (registrations.empty()) return;
   const bool to_all = target_id == kEveryObserver;
   const int32_t id = to_all ? provider_id_ : target_id;
-  // A frame without pixels cannot be copied, and one observer alone needs no copy.
-  if (registrations.size() == 1 && (frame.NativeHandle() || to_all)) {
-    const Registration& only = registrations.front();
-    const bool asks = only.id == 0 || frame.NativeHandle();
-    if (to_all && asks && !only.observer->OnCapturedFrame(frame)) return;
-    if (frame.NativeHandle() || only.id == 0 || only.id == target_id) {
-      only.observer->DeliverFrame(id, frame, csrcs);
-    }
+  const bool is_alone = registrations.size() == 1;
+  // A frame without pixels goes to whoever is there.
+  if (is_alone && frame.NativeHandle()) {
+    ViEFrameObserver& only = *registrations[0].observer;
+    if (!to_all || only.OnCapturedFrame(frame)) only.DeliverFrame(id, frame, csrcs);
     return;
   }
-  if (to_all) {
-    const auto first = std::ranges::find(registrations, 0, &Registration::id);
-    if (first != registrations.end()) {
-      if (!first->observer->OnCapturedFrame(frame)) return;
+  I420VideoFrame* frame_for_first = &frame;
+  const auto first = std::ranges::find(registrations, 0, &Registration::id);
+  if (to_all && first != registrations.end()) {
+    if (!first->observer->OnCapturedFrame(frame)) return;
+    if (!is_alone) {
       if (copy_.CopyFrom(frame) != 0) return;
+      frame_for_first = &copy_;
     }
   }
   for (const Registration& registration : registrations) {
     if (to_all && registration.id == 0) {
-      registration.observer->DeliverFrame(id, copy_, csrcs);
+      registration.observer->DeliverFrame(id, *frame_for_first, csrcs);
     } else if (registration.id == target_id) {
       registration.observer->DeliverFrame(id, frame, csrcs);
     }

@@ -1,0 +1,80 @@
+// Ends and changes while pictures are under way.
+#include <gtest/gtest.h>
+
+#include "tests/chat_engine/video/video_loop.h"
+
+namespace OrvanRTC {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+double SecondsSince(Clock::time_point begin) {
+  return std::chrono::duration<double>(Clock::now() - begin).count();
+}
+
+// The host pushes on one thread and changes its mind on another.
+TEST(VideoLife, EverythingMayChangeWhilePicturesArePushed) {
+  for (int round = 0; round < 5; ++round) {
+    SCOPED_TRACE(round);
+    VideoLoop loop;
+    loop.Begin();
+    std::atomic<bool> stop{false};
+    std::thread camera([&] {
+      for (uint8_t luma = 0; !stop; ++luma) {
+        loop.Push(64, 48, luma);
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+      }
+    });
+    ASSERT_EQ(loop.engine->init(), 0) << "after the first pictures";
+    EXPECT_TRUE(loop.WaitFor([&] { return loop.pictures > 0; }));
+    ExternalVideoSource other{};
+    for (int i = 0; i < 10; ++i) {
+      loop.engine->clearHostVideoTransport();
+      loop.engine->setCodecResolution(i % 2 ? 320 : 640, i % 2 ? 240 : 360);
+      SetExternalVideoSource(i % 2 ? nullptr : &other);
+      loop.engine->setCodecRates(0, 10 + i);
+      loop.engine->setHostVideoTransport(&loop);
+      loop.engine->RequestEncodeKeyFrame();
+    }
+    SetExternalVideoSource(&other);
+    const int before = loop.Pictures();
+    EXPECT_TRUE(loop.WaitFor([&] { return loop.pictures > before; })) << "pictures go on";
+    if (round % 2) loop.engine->terminate();
+    loop.End();
+    const Clock::time_point begin = Clock::now();
+    loop.engine.reset();
+    EXPECT_LT(SecondsSince(begin), 2.5);
+    stop = true;
+    camera.join();
+  }
+}
+
+// A host that is slow to take a packet holds up the encoder, and nobody else.
+TEST(VideoLife, SlowTransportHoldsUpOnlyTheEncoder) {
+  struct SlowHost final : HostVideoTransport {
+    int32_t SendVideoPacket(const VideoPacketInfo*) override {
+      inside = true;
+      std::this_thread::sleep_for(std::chrono::milliseconds(700));
+      return 0;
+    }
+    int32_t SendVideoMessage(uint32_t, const uint8_t*, uint32_t) override { return 0; }
+    std::atomic<bool> inside{false};
+  } slow;
+  VideoLoop loop;
+  ASSERT_EQ(loop.engine->init(), 0);
+  loop.engine->setHostVideoTransport(&slow);
+  loop.Push(16, 16, 1);
+  while (!slow.inside) std::this_thread::yield();
+  const Clock::time_point begin = Clock::now();
+  for (int i = 0; i < 30; ++i) loop.Push(16, 16, 1);
+  loop.engine->setMaxVideoBitrate(300000);
+  loop.engine->RequestEncodeKeyFrame();
+  const uint8_t message[] = {0xAA, 0xAA, 3, 0, 0};
+  loop.engine->receiveNetMessage(7, message, sizeof(message));
+  loop.engine->checkRemoteUsers();
+  EXPECT_LT(SecondsSince(begin), 0.5);
+  loop.engine->clearHostVideoTransport();  // waits, so that the host may delete it
+}
+
+}  // namespace
+}  // namespace OrvanRTC
