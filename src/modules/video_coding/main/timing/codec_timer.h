@@ -23,8 +23,8 @@ class VCMCodecTimer {
   void UpdateMaximum(int64_t now_ms);
 
   int32_t filtered_max_ms_ = 0;
-  int32_t ignored_samples_ = 0;  // the first frames wait for memory and caches
-  int32_t short_max_ms_ = 0;     // of the second that has begun
+  int32_t ignored_samples_ = 0;     // the first frames wait for memory and caches
+  int32_t short_max_ms_ = 0;        // of the second that has begun
   std::array<Second, 10> history_;  // newest first
 };
 

@@ -119,9 +119,8 @@ void VCMJitterEstimator::UpdateLine(int64_t frame_delay_ms, int32_t size_change)
   const double m_h[2] = {covariance[0][0] * change + covariance[0][1],
                          covariance[1][0] * change + covariance[1][1]};
   // Small changes of the size say little about the channel's rate.
-  const double sigma = std::max((300 * std::exp(-std::fabs(change) / s.max_size) + 1) *
-                                    std::sqrt(s.noise_variance),
-                                1.0);
+  const double sigma = std::max(
+      (300 * std::exp(-std::fabs(change) / s.max_size) + 1) * std::sqrt(s.noise_variance), 1.0);
   const double denominator = change * m_h[0] + m_h[1] + sigma;
   if (std::fabs(denominator) < 1e-9) return;
   const double gain[2] = {m_h[0] / denominator, m_h[1] / denominator};
@@ -131,10 +130,8 @@ void VCMJitterEstimator::UpdateLine(int64_t frame_delay_ms, int32_t size_change)
 
   const double row[2] = {covariance[0][0], covariance[0][1]};
   for (int column = 0; column < 2; ++column) {
-    covariance[0][column] =
-        (1 - gain[0] * change) * row[column] - gain[0] * covariance[1][column];
-    covariance[1][column] =
-        covariance[1][column] * (1 - gain[1]) - gain[1] * change * row[column];
+    covariance[0][column] = (1 - gain[0] * change) * row[column] - gain[0] * covariance[1][column];
+    covariance[1][column] = covariance[1][column] * (1 - gain[1]) - gain[1] * change * row[column];
   }
 }
 

@@ -27,7 +27,7 @@ class VCMTimestampExtrapolator {
   const Clock* const clock_;
   const Tracer trace_;
 
-  std::mutex lock_;  // of all that follows
+  std::mutex lock_;    // of all that follows
   double slope_ = 0;   // ticks per ms
   double offset_ = 0;  // ticks
   double covariance_[2][2] = {};

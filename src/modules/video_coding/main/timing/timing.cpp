@@ -14,9 +14,8 @@ constexpr uint32_t kTicksPerSecond = 90000;
 VCMTiming::VCMTiming(const Clock* clock, int32_t vcm_id, int32_t timing_id, const VCMTiming* master)
     : trace_(kModuleVideoCoding, (vcm_id << 16) + timing_id),
       master_(!master),
-      extrapolator_(master
-                        ? master->extrapolator_
-                        : std::make_shared<VCMTimestampExtrapolator>(clock, vcm_id, timing_id)),
+      extrapolator_(master ? master->extrapolator_
+                           : std::make_shared<VCMTimestampExtrapolator>(clock, vcm_id, timing_id)),
       render_delay_(kDefaultRenderDelayMs) {}
 
 void VCMTiming::Reset() {
@@ -66,8 +65,7 @@ void VCMTiming::UpdateCurrentDelay(uint32_t timestamp) {
         kTicksPerSecond;
     if (allowed == 0) return;  // the next frames add up to more
     const int64_t change = int64_t{target} - current_delay_;
-    current_delay_ =
-        static_cast<uint32_t>(current_delay_ + std::clamp(change, -allowed, allowed));
+    current_delay_ = static_cast<uint32_t>(current_delay_ + std::clamp(change, -allowed, allowed));
   }
   previous_timestamp_ = timestamp;
 }
@@ -120,8 +118,7 @@ int64_t VCMTiming::RenderTimeMs(uint32_t timestamp, int64_t now_ms) const {
 
 uint32_t VCMTiming::MaxWaitingTime(int64_t render_time_ms, int64_t now_ms) const {
   std::lock_guard guard(lock_);
-  return static_cast<uint32_t>(
-      std::max<int64_t>(render_time_ms - now_ms - DecodeAndRenderMs(), 0));
+  return static_cast<uint32_t>(std::max<int64_t>(render_time_ms - now_ms - DecodeAndRenderMs(), 0));
 }
 
 uint32_t VCMTiming::TargetVideoDelay() const {
