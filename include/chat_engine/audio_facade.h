@@ -17,7 +17,8 @@ namespace OrvanRTC {
 
 class HostAudioTransport {
  public:
-  // One packet for all remote users. sequence_number goes back into receivePacket there.
+  // One packet for all remote users. sequence_number goes back into receivePacket there. Capture
+  // waits for the answer, so only queue the packet here.
   // frame_kind: 1 speech; in DTX mode 2 also 0 for a pause (without data) or a keep-alive.
   virtual int32_t SendAudioPacket(const uint8_t* data, uint32_t length, uint8_t payload_type,
                                   int32_t frame_kind, uint32_t timestamp,
@@ -150,6 +151,8 @@ class AudioFacade {
   virtual int32_t setAGC(bool enable) = 0;
   virtual int32_t setNS(bool enable) = 0;
   virtual int32_t getJitterBufferMaxMetric() = 0;
+  // What the processing hears and makes of it, as raw 16-bit samples: "far_in.pcm", "near_in.pcm"
+  // and "near_out.pcm" in the current directory, whatever the file's name here.
   virtual int32_t startDebugRecording(const char* file) = 0;
   virtual int32_t stopDebugRecording() = 0;
   virtual int32_t startRecapPlaying() = 0;
@@ -169,7 +172,7 @@ class AudioFacade {
   virtual int32_t stopPlayoutIntro() = 0;
   virtual int32_t setMuteStatus(bool mute) = 0;
 
-  virtual int32_t setAudioDeviceLayer(int32_t layer) = 0;
+  virtual int32_t setAudioDeviceLayer(int32_t layer) = 0;  // refused once InitAudio has been called
   virtual int32_t getNumOfRecordingDevices(int32_t* count) = 0;
   virtual int32_t getNumOfPlayoutDevices(int32_t* count) = 0;
   virtual int32_t getRecordingDeviceName(int32_t index, char* name, char* id) = 0;

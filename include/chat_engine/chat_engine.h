@@ -64,14 +64,16 @@ class ChatEngine {
   virtual int32_t StopCall() = 0;
   virtual bool IsInCall() = 0;
   virtual int32_t setParameters(const char* json) = 0;
-  // length: room in the buffer, then what the answer needs with its terminator; an answer that has
-  // no room is not written.
+  // json names what is wanted, as in {"audioEngine": ["codecs", "recordingDevices"]}. length: room in
+  // the buffer, then what the answer needs with its terminator; an answer that has no room is not
+  // written.
   virtual int32_t getParameters(const char* json, char* buffer, int32_t* length) = 0;
   virtual AudioFacade* GetAudioFacade() = 0;  // null before InitAudio
   virtual VideoEngine* GetVideoEngine() = 0;  // null before EnableVideo
   virtual int32_t GetStatistics(ChatEngineStats* stats) = 0;
   // Keys such as "che.audio.mute_me", all of them in src/chat_engine/parameters; -22 for an unknown
-  // key or a bad value, -19 without a video engine.
+  // key or a bad value, -19 without a video engine. "che.audio.start_file_as_playout" answers the
+  // file's length in ms, and "che.universal.specific.mode" always -22, although it is applied.
   virtual int32_t setBoolParameter(const char* key, bool value) = 0;
   virtual int32_t setIntParameter(const char* key, int32_t value) = 0;
   virtual int32_t setInt64Parameter(const char* key, int64_t value) = 0;

@@ -27,7 +27,8 @@ void AudioDeviceBuffer::SetId(int32_t id) {
 }
 
 int32_t AudioDeviceBuffer::RegisterAudioCallback(AudioTransport* transport) {
-  std::lock_guard guard(*callback_lock_);
+  std::lock_guard capture_guard(*capture_lock_);
+  std::lock_guard render_guard(*render_lock_);
   transport_ = transport;
   return 0;
 }
@@ -153,7 +154,7 @@ void AudioDeviceBuffer::SetVQEData(int32_t playout_delay_ms, int32_t recording_d
 }
 
 int32_t AudioDeviceBuffer::DeliverRecordedData() {
-  std::lock_guard guard(*callback_lock_);
+  std::lock_guard guard(*capture_lock_);
   const Block& block = recorded_block_;
   if (block.samples_per_channel == 0 || block.format.sample_rate_hz == 0) return -1;
   if (!transport_) {
@@ -172,7 +173,7 @@ int32_t AudioDeviceBuffer::DeliverRecordedData() {
 }
 
 int32_t AudioDeviceBuffer::DeliverLoopbackData() {
-  std::lock_guard guard(*callback_lock_);
+  std::lock_guard guard(*capture_lock_);
   const Block& block = loopback_block_;
   if (block.samples_per_channel == 0 || block.format.sample_rate_hz == 0) return -1;
   if (!transport_) {
@@ -196,7 +197,7 @@ int32_t AudioDeviceBuffer::RequestPlayoutData(uint32_t samples_per_channel) {
   }
   // Where the transport gives nothing there is silence, not the previous block over and over.
   std::memset(block.data, 0, block.Bytes());
-  std::lock_guard guard(*callback_lock_);
+  std::lock_guard guard(*render_lock_);
   if (!transport_) {
     trace_.Warning("failed to feed data to playout (AudioTransport does not exist)");
     return 0;

@@ -107,8 +107,10 @@ class AudioDeviceBuffer {
   const std::unique_ptr<FileWrapper> recorded_file_ = FileWrapper::Create();
   const std::unique_ptr<FileWrapper> played_file_ = FileWrapper::Create();
 
-  // Held during each transport call.
-  const std::unique_ptr<CriticalSectionWrapper> callback_lock_ = CriticalSectionWrapper::Create();
+  // Held during the transport's calls, each by its direction, so that a host that blocks while it
+  // sends still hears the others. Both, in this order, guard the pointer.
+  const std::unique_ptr<CriticalSectionWrapper> capture_lock_ = CriticalSectionWrapper::Create();
+  const std::unique_ptr<CriticalSectionWrapper> render_lock_ = CriticalSectionWrapper::Create();
   AudioTransport* transport_ = nullptr;
 
   Block recorded_block_;

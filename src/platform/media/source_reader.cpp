@@ -1,4 +1,5 @@
 // Decodes the first sound stream of a file into 16-bit PCM.
+#include <cstring>
 #include <utility>
 #include <vector>
 
@@ -15,13 +16,13 @@ bool IsLikelyRate(int rate) { return rate >= 1000 && rate <= 768000; }
 
 class SourceReader final : public ComObject<IMFSourceReader> {
  public:
-  ~SourceReader() override { avformat_close_input(&file_); }
+  ~SourceReader() override {
+    avformat_close_input(&file_);
+    avio_closep(&io_);
+  }
 
   bool Open(const char* path) {
-    if (avformat_open_input(&file_, path, nullptr, nullptr) != 0 ||
-        avformat_find_stream_info(file_, nullptr) < 0) {
-      return false;
-    }
+    if (!OpenContainer(path) || avformat_find_stream_info(file_, nullptr) < 0) return false;
     const AVCodec* codec = nullptr;
     stream_ = av_find_best_stream(file_, AVMEDIA_TYPE_AUDIO, -1, -1, &codec, 0);
     if (stream_ < 0 || !codec) return false;
@@ -87,6 +88,24 @@ class SourceReader final : public ComObject<IMFSourceReader> {
   }
 
  private:
+  bool OpenContainer(const char* path) {
+    if (avio_open(&io_, path, AVIO_FLAG_READ) < 0) return false;
+    char head[12] = {};
+    const bool is_wav = avio_read(io_, reinterpret_cast<unsigned char*>(head), 12) == 12 &&
+                        memcmp(head, "RIFF", 4) == 0 && memcmp(head + 8, "WAVE", 4) == 0;
+    avio_seek(io_, 0, SEEK_SET);
+    file_ = avformat_alloc_context();
+    if (!file_) return false;
+    file_->pb = io_;
+    // In a file that can be searched, all that follows the samples is taken for further parts of
+    // the header: a tail of zeros holds up the caller for as long as it takes to read it.
+    const int seekable = io_->seekable;
+    if (is_wav) io_->seekable = 0;
+    const bool opened = avformat_open_input(&file_, path, nullptr, nullptr) == 0;
+    io_->seekable = seekable;
+    return opened;
+  }
+
   // Without an index the length is a guess, far off when the sound changes.
   void MeasureDuration() {
     int64_t duration = 0;
@@ -157,6 +176,7 @@ class SourceReader final : public ComObject<IMFSourceReader> {
     bool operator==(const SoundFormat&) const = default;
   };
 
+  AVIOContext* io_ = nullptr;
   AVFormatContext* file_ = nullptr;
   int stream_ = -1;
   MediaFormat format_;

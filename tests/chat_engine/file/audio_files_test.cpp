@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "chat_engine/file/audio_file.h"
+#include "tools/cpu_time.h"
 #include "tools/recorded_speech.h"
 
 namespace OrvanRTC {
@@ -260,6 +261,24 @@ TEST_F(AudioFilesTest, DamagedFilesEnd) {
       reader->Read10Ms(block);
     }
   }
+}
+
+TEST_F(AudioFilesTest, ATailOfZerosHoldsNobodyUp) {
+  const Samples second(16000, 1000);
+  const auto writer = CreateWavFileWriter();
+  ASSERT_TRUE(writer->Open(Path("tail.wav").c_str(), 16000, 1));
+  WriteAll(writer.get(), second, 160);
+  writer->Close();
+  std::filesystem::resize_file(Path("tail.wav"), 50'000'000);
+  const double start_us = CpuMicroseconds();
+  const auto reader = CreateMediaFileReader();
+  ASSERT_TRUE(reader->Open(Path("tail.wav").c_str()));
+  EXPECT_EQ(1000, reader->LengthMs());
+  for (int round = 0; round < 2; ++round) {
+    EXPECT_EQ(second, ReadAll(reader.get()));
+    EXPECT_TRUE(reader->Rewind());
+  }
+  EXPECT_LT(CpuMicroseconds() - start_us, 1e6);
 }
 
 // /dev/full takes no byte; a file that may not grow stands for a disk that fills up.

@@ -3,8 +3,11 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <filesystem>
+#include <future>
 #include <numeric>
+#include <thread>
 #include <vector>
 
 #include "recording_transport.h"
@@ -57,6 +60,42 @@ TEST_F(AudioDeviceBufferTest, DeliversWhatFitsInTheAnnouncedFormat) {
     EXPECT_EQ(transport_.recorded[1], c.second);
   }
   EXPECT_EQ(buffer_.SetRecordingChannel(kChannelLeft), -1);  // mono
+}
+
+// The engine sends from within the recording call, and the host may block there.
+TEST(AudioDeviceBuffer, PlaysWhileTheHostBlocksInSending) {
+  class Host final : public AudioTransport {
+   public:
+    int32_t OnRecordedData(const void*, uint32_t, uint8_t, uint8_t, uint32_t, uint32_t, int32_t,
+                           uint32_t, bool, uint32_t&) override {
+      sending.set_value();
+      return played.get_future().wait_for(std::chrono::seconds(5)) == std::future_status::ready
+                 ? 0
+                 : -1;
+    }
+    int32_t NeedMorePlayData(uint32_t, uint8_t, uint8_t, uint32_t, void*, uint32_t&) override {
+      played.set_value();
+      return 0;
+    }
+    int32_t OnLoopbackData(const void*, uint32_t, uint8_t, uint8_t, uint32_t) override { return 0; }
+    std::promise<void> sending, played;
+  } host;
+  AudioDeviceBuffer buffer;
+  buffer.RegisterAudioCallback(&host);
+  buffer.SetRecordingSampleRate(16000);
+  buffer.SetRecordingChannels(1);
+  buffer.SetPlayoutSampleRate(16000);
+  buffer.SetPlayoutChannels(1);
+  std::thread recording([&buffer] {
+    const int16_t block[160] = {};
+    buffer.SetRecordedBuffer(block, 160);
+    buffer.DeliverRecordedData();
+  });
+  host.sending.get_future().wait();
+  const auto start = std::chrono::steady_clock::now();
+  buffer.RequestPlayoutData(160);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
+  recording.join();
 }
 
 TEST_F(AudioDeviceBufferTest, CarriesDelaysAndMicrophoneLevel) {

@@ -22,6 +22,8 @@
 
 namespace OrvanRTC {
 
+class RenderStream;
+
 // The device lock guards what is no atomic. It is never held while a thread is started or awaited.
 class AudioDeviceWindowsCore final : public WindowsSoundDevice,
                                      private AudioDeviceStateSink,
@@ -164,6 +166,10 @@ class AudioDeviceWindowsCore final : public WindowsSoundDevice,
   int32_t FindChangedKind(const std::string& endpoint_id, DWORD new_state) const;
 
   // audio_device_core_win_streams.cpp
+  // Both need the lock; null when the device cannot be opened.
+  std::shared_ptr<RenderStream> OpenPlayout();
+  std::shared_ptr<CoreAudioStream> OpenRecording(
+      const std::shared_ptr<MicrophoneVolumeThreads>& volume, CoreAudioFormat* format);
   int32_t Start(Direction& direction);
   int32_t Stop(Direction& direction);
   bool JoinEnding(Direction& direction);
@@ -174,6 +180,7 @@ class AudioDeviceWindowsCore final : public WindowsSoundDevice,
 
   // audio_device_core_win_volume.cpp
   ComPointer<IAudioEndpointVolume> EndpointVolume(const Direction& direction) const;
+  std::string EndpointId(const Direction& direction) const;
   int32_t GetMute(const Direction& direction, bool* muted) const;
   int32_t SetMute(const Direction& direction, bool mute);
 

@@ -68,35 +68,42 @@ bool AudioDeviceWindowsCore::JoinEnding(Direction& direction) {
   return all_ended;
 }
 
+// Hosts ask these at any time. What runs or is about to is available; else the device opens and
+// closes under the lock, so that a start waits for it.
+
 int32_t AudioDeviceWindowsCore::PlayoutIsAvailable(bool* available) {
-  *available = true;
-  if (playout_.initialized) return 0;  // it runs: leave it alone
-  *available = InitPlayout() != -1;
-  StopPlayout();
+  std::lock_guard guard(*lock_);
+  *available = playout_.initialized || OpenPlayout() != nullptr;
   return 0;
 }
 
 int32_t AudioDeviceWindowsCore::RecordingIsAvailable(bool* available) {
+  std::lock_guard guard(*lock_);
   *available = true;
   if (recording_.initialized) return 0;
-  *available = InitRecording() != -1;
-  StopRecording();
+  CoreAudioFormat format;
+  *available = OpenRecording(nullptr, &format) != nullptr;
+  if (built_in_aec_) ComSucceeded(trace_, dsp_->FreeStreamingResources());
   return 0;
+}
+
+std::shared_ptr<RenderStream> AudioDeviceWindowsCore::OpenPlayout() {
+  if (!playout_.IsSelected()) return nullptr;
+  if (InitSpeaker() == -1) {
+    trace_.Warning("InitSpeaker() failed");
+  }
+  if (!playout_.endpoint) return nullptr;
+  // The processor has to learn which speakers its microphone hears.
+  if (built_in_aec_ && recording_.initialized && !SetDspProperties()) return nullptr;
+  return RenderStream::Open(trace_, *playout_.endpoint.get(), playout_.channel_priority, buffer_,
+                            status_);
 }
 
 int32_t AudioDeviceWindowsCore::InitPlayout() {
   std::lock_guard guard(*lock_);
   if (playout_.running) return -1;
   if (playout_.initialized) return 0;
-  if (!playout_.IsSelected()) return -1;
-  if (InitSpeaker() == -1) {
-    trace_.Warning("InitSpeaker() failed");
-  }
-  if (!playout_.endpoint) return -1;
-  // The processor has to learn which speakers its microphone hears.
-  if (built_in_aec_ && recording_.initialized && !SetDspProperties()) return -1;
-  const std::shared_ptr<RenderStream> stream = RenderStream::Open(
-      trace_, *playout_.endpoint.get(), playout_.channel_priority, buffer_, status_);
+  const std::shared_ptr<RenderStream> stream = OpenPlayout();
   if (!stream) return -1;
   if (buffer_) {
     buffer_->SetPlayoutSampleRate(stream->format().rate);
@@ -106,28 +113,31 @@ int32_t AudioDeviceWindowsCore::InitPlayout() {
   return 0;
 }
 
+std::shared_ptr<CoreAudioStream> AudioDeviceWindowsCore::OpenRecording(
+    const std::shared_ptr<MicrophoneVolumeThreads>& volume, CoreAudioFormat* format) {
+  if (!recording_.IsSelected()) return nullptr;
+  if (InitMicrophone() == -1) {
+    trace_.Warning("InitMicrophone() failed");
+  }
+  if (!recording_.endpoint) return nullptr;
+  if (built_in_aec_) {
+    *format = VoiceDspStream::kFormat;
+    return SetDspProperties() ? VoiceDspStream::Open(trace_, dsp_, buffer_, status_) : nullptr;
+  }
+  const std::shared_ptr<CaptureStream> capture = CaptureStream::Open(
+      trace_, *recording_.endpoint.get(), recording_.channel_priority, buffer_, status_, volume);
+  if (capture) *format = capture->format();
+  return capture;
+}
+
 int32_t AudioDeviceWindowsCore::InitRecording() {
   std::lock_guard guard(*lock_);
   if (recording_.running) return -1;
   if (recording_.initialized) return 0;
-  if (!recording_.IsSelected()) return -1;
-  if (InitMicrophone() == -1) {
-    trace_.Warning("InitMicrophone() failed");
-  }
-  if (!recording_.endpoint) return -1;
-
   const auto volume =
       std::make_shared<MicrophoneVolumeThreads>(trace_, shared_from_this(), buffer_);
-  std::shared_ptr<CoreAudioStream> stream;
-  CoreAudioFormat format = VoiceDspStream::kFormat;
-  if (built_in_aec_) {
-    if (SetDspProperties()) stream = VoiceDspStream::Open(trace_, dsp_, buffer_, status_);
-  } else if (const auto capture =
-                 CaptureStream::Open(trace_, *recording_.endpoint.get(),
-                                     recording_.channel_priority, buffer_, status_, volume)) {
-    stream = capture;
-    format = capture->format();
-  }
+  CoreAudioFormat format;
+  std::shared_ptr<CoreAudioStream> stream = OpenRecording(volume, &format);
   if (!stream) return -1;
   if (buffer_) {
     buffer_->SetRecordingSampleRate(format.rate);

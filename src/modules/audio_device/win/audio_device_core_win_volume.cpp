@@ -1,5 +1,4 @@
-// The Core Audio device's volumes and mutes. Volumes are those of the default console endpoints,
-// mutes those of the selected ones.
+// The Core Audio device's volumes and mutes: those of the selected endpoints.
 #include "modules/audio_device/win/audio_device_core_win.h"
 #include "modules/audio_device/win/system_volume.h"
 #include "system_wrappers/tracer.h"
@@ -79,11 +78,16 @@ int32_t AudioDeviceWindowsCore::MicrophoneVolumeIsAvailable(bool* available) {
   return 0;
 }
 
+std::string AudioDeviceWindowsCore::EndpointId(const Direction& direction) const {
+  std::lock_guard guard(*lock_);
+  return direction.id;
+}
+
 int32_t AudioDeviceWindowsCore::SetSpeakerVolume(uint32_t volume) {
-  return SetSystemVolume(trace_, eRender, volume);
+  return SetSystemVolume(trace_, eRender, EndpointId(playout_), volume);
 }
 int32_t AudioDeviceWindowsCore::SpeakerVolume(uint32_t* volume) const {
-  return GetSystemVolume(trace_, eRender, volume);
+  return GetSystemVolume(trace_, eRender, EndpointId(playout_), volume);
 }
 int32_t AudioDeviceWindowsCore::MaxSpeakerVolume(uint32_t* volume) const {
   return Answer(speaker_initialized_, kMaxSystemVolume, volume);
@@ -98,10 +102,10 @@ int32_t AudioDeviceWindowsCore::SpeakerVolumeStepSize(uint16_t* step) const {
 }
 
 int32_t AudioDeviceWindowsCore::SetMicrophoneVolume(uint32_t volume) {
-  return SetSystemVolume(trace_, eCapture, volume);
+  return SetSystemVolume(trace_, eCapture, EndpointId(recording_), volume);
 }
 int32_t AudioDeviceWindowsCore::MicrophoneVolume(uint32_t* volume) const {
-  return GetSystemVolume(trace_, eCapture, volume);
+  return GetSystemVolume(trace_, eCapture, EndpointId(recording_), volume);
 }
 int32_t AudioDeviceWindowsCore::MaxMicrophoneVolume(uint32_t* volume) const {
   return Answer(microphone_initialized_, kMaxSystemVolume, volume);

@@ -10,6 +10,7 @@
 
 #include "modules/audio_device/audio_device_buffer.h"
 #include "modules/audio_device/win/audio_mixer_manager_win.h"
+#include "modules/audio_device/win/core_audio_endpoints.h"
 #include "modules/audio_device/win/microphone_volume_threads.h"
 #include "modules/audio_device/win/wave_playout_pacer.h"
 #include "modules/audio_device/win/wave_recording_delay.h"
@@ -152,6 +153,8 @@ class AudioDeviceWindowsWave final : public WindowsSoundDevice,
                      char* name, char* guid) const;
   template <typename Handle, typename Value>
   int32_t Select(Direction<Handle>& direction, Value value, UINT device_count);
+  // The id of the endpoint that opens; empty when there is none.
+  std::string SelectedEndpoint(EDataFlow flow) const;
 
   // audio_device_wave_win_thread.cpp
   static bool ThreadProcess(void* device);

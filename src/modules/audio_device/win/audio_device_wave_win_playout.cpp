@@ -14,6 +14,7 @@ constexpr uint32_t kMaxWriteErrors = 10;
 }  // namespace
 
 int32_t AudioDeviceWindowsWave::PlayoutIsAvailable(bool* available) {
+  std::lock_guard guard(*lock_);
   *available = true;
   if (playout_.initialized) return 0;  // it runs: leave it alone
   *available = InitPlayout() != -1;

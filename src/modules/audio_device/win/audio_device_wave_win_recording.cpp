@@ -23,6 +23,7 @@ bool KeyPressed() {
 }  // namespace
 
 int32_t AudioDeviceWindowsWave::RecordingIsAvailable(bool* available) {
+  std::lock_guard guard(*lock_);
   *available = true;
   if (recording_.initialized) return 0;
   *available = InitRecording() != -1;

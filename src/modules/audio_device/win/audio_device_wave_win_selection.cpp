@@ -128,4 +128,18 @@ int32_t AudioDeviceWindowsWave::SetRecordingDevice(uint16_t index) {
   return Select(recording_, index, waveInGetNumDevs());
 }
 
+std::string AudioDeviceWindowsWave::SelectedEndpoint(EDataFlow flow) const {
+  std::lock_guard guard(*lock_);
+  const WaveSelection& selection = flow == eRender ? playout_.selection : recording_.selection;
+  constexpr WCHAR kNoName[] = {0};
+  if (selection.by_index) {
+    return flow == eRender ? EndpointId(waveOutMessage, selection.index, kNoName)
+                           : EndpointId(waveInMessage, selection.index, kNoName);
+  }
+  const CoreAudioEndpoints endpoints(trace_);
+  const ComPointer<IMMDevice> device = endpoints.Default(flow, EndpointRole(selection.role));
+  std::string id;
+  return device && endpoints.ReadId(*device.get(), &id) ? id : "";
+}
+
 }  // namespace OrvanRTC

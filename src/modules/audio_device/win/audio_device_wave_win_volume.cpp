@@ -84,10 +84,10 @@ int32_t AudioDeviceWindowsWave::MicrophoneBoostIsAvailable(bool* available) {
 }
 
 int32_t AudioDeviceWindowsWave::SetSpeakerVolume(uint32_t volume) {
-  return SetSystemVolume(trace_, eRender, volume);
+  return SetSystemVolume(trace_, eRender, SelectedEndpoint(eRender), volume);
 }
 int32_t AudioDeviceWindowsWave::SpeakerVolume(uint32_t* volume) const {
-  return GetSystemVolume(trace_, eRender, volume);
+  return GetSystemVolume(trace_, eRender, SelectedEndpoint(eRender), volume);
 }
 int32_t AudioDeviceWindowsWave::MaxSpeakerVolume(uint32_t* volume) const {
   *volume = kMaxSystemVolume;
@@ -104,12 +104,14 @@ int32_t AudioDeviceWindowsWave::SpeakerVolumeStepSize(uint16_t* step) const {
 
 // Without endpoint volumes the microphone has the scale of its mixer.
 int32_t AudioDeviceWindowsWave::SetMicrophoneVolume(uint32_t volume) {
-  return has_endpoint_volumes_ ? SetSystemVolume(trace_, eCapture, volume)
-                               : mixers_.SetMicrophoneVolume(volume);
+  return has_endpoint_volumes_
+             ? SetSystemVolume(trace_, eCapture, SelectedEndpoint(eCapture), volume)
+             : mixers_.SetMicrophoneVolume(volume);
 }
 
 int32_t AudioDeviceWindowsWave::MicrophoneVolume(uint32_t* volume) const {
-  if (has_endpoint_volumes_) return GetSystemVolume(trace_, eCapture, volume);
+  if (has_endpoint_volumes_)
+    return GetSystemVolume(trace_, eCapture, SelectedEndpoint(eCapture), volume);
   if (mixers_.MicrophoneVolume(volume) == 0) return 0;
   trace_.Warning("failed to retrive current microphone level");
   return -1;

@@ -6,22 +6,10 @@
 
 namespace OrvanRTC {
 
-bool EndpointVolumeControl::Create(EDataFlow flow) {
-  flow_ = flow;
-  endpoints_.emplace(trace_);
-  if (endpoints_->Count(flow) >= 0) return true;
-  endpoints_.reset();
-  return false;
-}
-
-int32_t EndpointVolumeControl::DefaultEndpointIndex(ERole role) const {
-  return endpoints_ ? endpoints_->IndexOfDefault(flow_, role) : -1;
-}
-
-bool EndpointVolumeControl::Select(int32_t index) {
-  endpoint_.Release();
-  if (!endpoints_ || index < 0) return false;
-  endpoint_ = endpoints_->ByIndex(flow_, static_cast<UINT>(index));
+bool EndpointVolumeControl::Select(EDataFlow flow, const std::string& endpoint_id) {
+  const CoreAudioEndpoints endpoints(trace_);
+  endpoint_ =
+      endpoint_id.empty() ? endpoints.Default(flow, eConsole) : endpoints.ById(flow, endpoint_id);
   return static_cast<bool>(endpoint_);
 }
 

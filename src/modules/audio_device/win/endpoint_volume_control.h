@@ -1,9 +1,8 @@
-// The master volume of a direction's endpoint on a scale of 0 to 255. Made for one reading or one
-// setting: Create, Select(DefaultEndpointIndex(eConsole)), then GetVolume or SetVolume.
+// The master volume of an endpoint on a scale of 0 to 255. Made for one reading or one setting.
 #ifndef MODULES_AUDIO_DEVICE_WIN_ENDPOINT_VOLUME_CONTROL_H_
 #define MODULES_AUDIO_DEVICE_WIN_ENDPOINT_VOLUME_CONTROL_H_
 
-#include <optional>
+#include <string>
 
 #include "modules/audio_device/win/core_audio_endpoints.h"
 #include "system_wrappers/tracer.h"
@@ -14,9 +13,7 @@ class EndpointVolumeControl {
  public:
   explicit EndpointVolumeControl(Tracer trace) : trace_(trace) {}
 
-  bool Create(EDataFlow flow);
-  int32_t DefaultEndpointIndex(ERole role) const;  // -1: none
-  bool Select(int32_t index);
+  bool Select(EDataFlow flow, const std::string& endpoint_id);  // empty: the console's default
 
   int32_t GetVolume() const;             // 0 to 254; -1 when it cannot be read
   bool SetVolume(uint32_t value) const;  // more than 255 counts as 255
@@ -30,8 +27,6 @@ class EndpointVolumeControl {
   bool OpenRange(Range* range) const;
 
   const Tracer trace_;
-  EDataFlow flow_ = eRender;
-  std::optional<CoreAudioEndpoints> endpoints_;
   ComPointer<IMMDevice> endpoint_;
 };
 

@@ -21,11 +21,12 @@ bool SystemHasEndpointVolumes() {
   return GetVersionExW(&version) && version.dwMajorVersion > 5;
 }
 
-int32_t GetSystemVolume(Tracer trace, EDataFlow flow, uint32_t* volume) {
+int32_t GetSystemVolume(Tracer trace, EDataFlow flow, const std::string& endpoint_id,
+                        uint32_t* volume) {
   int32_t level = -1;
   if (SystemHasEndpointVolumes()) {
     EndpointVolumeControl control(trace);
-    if (control.Create(flow) && control.Select(control.DefaultEndpointIndex(eConsole))) {
+    if (control.Select(flow, endpoint_id)) {
       level = control.GetVolume();
     }
   } else {
@@ -38,14 +39,12 @@ int32_t GetSystemVolume(Tracer trace, EDataFlow flow, uint32_t* volume) {
   return 0;
 }
 
-int32_t SetSystemVolume(Tracer trace, EDataFlow flow, uint32_t volume) {
+int32_t SetSystemVolume(Tracer trace, EDataFlow flow, const std::string& endpoint_id,
+                        uint32_t volume) {
   volume = std::min(volume, kMaxSystemVolume);
   if (SystemHasEndpointVolumes()) {
     EndpointVolumeControl control(trace);
-    return control.Create(flow) && control.Select(control.DefaultEndpointIndex(eConsole)) &&
-                   control.SetVolume(volume)
-               ? 0
-               : -1;
+    return control.Select(flow, endpoint_id) && control.SetVolume(volume) ? 0 : -1;
   }
   MixerLineVolume mixer;
   const uint32_t percent = (volume * 100 + kMaxSystemVolume / 2) / kMaxSystemVolume;

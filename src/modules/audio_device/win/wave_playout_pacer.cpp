@@ -39,7 +39,9 @@ void WavePlayoutPacer::Start() {
 
 void WavePlayoutPacer::FollowWrap(uint32_t position) {
   const int bits = CounterBits(last_position_);
-  if (CounterHasWrapped(last_position_, position) && WrapNeedsCorrection(bits)) {
+  const bool has_wrapped = CounterHasWrapped(last_position_, position);
+  if (has_wrapped) last_difference_ms_ = 0;  // the jump is not the card's clock
+  if (has_wrapped && WrapNeedsCorrection(bits)) {
     trace_.Debug("msecleft() => wrap around occured: %d bits used by sound card)", bits);
     written_ -= uint32_t{1} << bits;
   } else if (last_written_ > 0x80000000 && written_ < 96000) {

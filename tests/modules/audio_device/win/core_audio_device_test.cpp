@@ -6,6 +6,7 @@
 #include <csignal>
 #include <cstring>
 #include <string>
+#include <thread>
 
 #include "../../../platform/tone.h"
 #include "device_call.h"
@@ -235,7 +236,7 @@ TEST_F(CoreAudioDevice, AvailabilityIsAskedWithoutHarmDuringACall) {
   EXPECT_TRUE(available && !call.device->RecordingIsInitialized());
 }
 
-TEST_F(CoreAudioDevice, VolumeIsThatOfTheDefaultEndpointOrAFailure) {
+TEST_F(CoreAudioDevice, VolumeHasItsScaleOrIsAFailure) {
   CoreCall call;
   uint32_t volume = 1234;
   for (const uint32_t level : {0u, 100u, 255u, 4000u}) {
@@ -252,6 +253,49 @@ TEST_F(CoreAudioDevice, VolumeIsThatOfTheDefaultEndpointOrAFailure) {
     EXPECT_EQ(1234u, volume);
     SimAudio_Fault("sim-microphone", fault, 0);
   }
+}
+
+// Another microphone than the system's: the default one must stay as it is.
+TEST_F(CoreAudioDevice, VolumesAreThoseOfTheSelectedEndpoints) {
+  SimAudio_Add("desk-microphone", "Desk", 1, 48000, 1);
+  SimAudio_Add("desk-speaker", "Desk", 0, 48000, 2);
+  const float microphone = SimAudio_Volume("sim-microphone"),
+              speaker = SimAudio_Volume("sim-speakers");
+  CoreCall call;
+  ASSERT_EQ(0, call.device->SetRecordingDevice("desk-microphone"));
+  ASSERT_EQ(0, call.device->SetPlayoutDevice("desk-speaker"));
+  EXPECT_EQ(0, call.device->SetMicrophoneVolume(20));
+  EXPECT_EQ(0, call.device->SetSpeakerVolume(20));
+  uint32_t volume = 0;
+  EXPECT_EQ(0, call.device->MicrophoneVolume(&volume));
+  EXPECT_NEAR(20, volume, 1);
+  EXPECT_EQ(0, call.device->SpeakerVolume(&volume));
+  EXPECT_NEAR(20, volume, 1);
+  EXPECT_EQ(microphone, SimAudio_Volume("sim-microphone"));
+  EXPECT_EQ(speaker, SimAudio_Volume("sim-speakers"));
+}
+
+// As a settings window does while calls begin and end.
+TEST_F(CoreAudioDevice, MayBeAskedForWhileCallsStart) {
+  CoreCall call;
+  std::atomic<bool> stop = false;
+  std::thread window([&] {
+    while (!stop) {
+      bool available = false;
+      call.device->RecordingIsAvailable(&available);
+      EXPECT_TRUE(available);
+      call.device->PlayoutIsAvailable(&available);
+      EXPECT_TRUE(available);
+    }
+  });
+  for (int round = 0; round < 20; ++round) {
+    EXPECT_EQ(0, call.StartPlayout());
+    EXPECT_EQ(0, call.StartRecording());
+    call.device->StopRecording();
+    call.device->StopPlayout();
+  }
+  stop = true;
+  window.join();
 }
 
 TEST_F(CoreAudioDevice, GainControlReadsAndSetsTheMicrophone) {

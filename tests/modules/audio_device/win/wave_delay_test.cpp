@@ -53,6 +53,7 @@ TEST(WavePlayoutPacer, DelayStaysContinuousWhenTheCounterWraps) {
       ASSERT_EQ(70u, card.Measure()) << bits << " bits, look " << i;
       card.Write();
     }
+    EXPECT_FALSE(card.pacer.warning()) << "the jump is not the card's clock";
   }
 }
 
