@@ -64,9 +64,9 @@ class ChatEngine {
   virtual int32_t StopCall() = 0;
   virtual bool IsInCall() = 0;
   virtual int32_t setParameters(const char* json) = 0;
-  // json names what is wanted, as in {"audioEngine": ["codecs", "recordingDevices"]}. length: room in
-  // the buffer, then what the answer needs with its terminator; an answer that has no room is not
-  // written.
+  // json names what is wanted, as in {"audioEngine": ["codecs", "recordingDevices"]}. length: room
+  // in the buffer, then what the answer needs with its terminator; an answer that has no room is
+  // not written.
   virtual int32_t getParameters(const char* json, char* buffer, int32_t* length) = 0;
   virtual AudioFacade* GetAudioFacade() = 0;  // null before InitAudio
   virtual VideoEngine* GetVideoEngine() = 0;  // null before EnableVideo
