@@ -107,7 +107,7 @@ int RunAll() {
       for (int i = 0; i < trial.pictures; ++i) trial.film.push_back(drawn.Draw(i));
       for (const int usage : {kH264UsageCall, kH264UsageExtraStream, kH264UsageBroadcast}) {
         trial.usage = usage;
-        for (const int level : {1, 2, 3}) {
+        for (const int level : {0, 1, 2, 3, 4}) {
           trial.speed_level = level;
           for (const int qp : {0, 10, 26, 40}) {
             trial.qp = qp;

@@ -38,6 +38,10 @@ TEST(H264DecodedPictures, EqualTheReconstruction) {
       {"cut", 257, 2, 48, 64, 0},        {"cut", 258, 1, 640, 360, 40, 40},
       {"still", 257, 3, 16, 16, 0},      {"still", 513, 1, 640, 360, 26, 20},
       {"black", 258, 2, 16, 16, 10},     {"black", 513, 3, 84, 48, 0},
+      {"noise", 257, 0, 84, 48, 10},     {"noise", 258, 0, 84, 48, 26},
+      {"pan", 513, 0, 640, 360, 0, 40},  {"fade", 257, 0, 48, 64, 40},
+      {"noise", 257, 4, 84, 48, 26},     {"pan", 258, 4, 640, 360, 0, 40},
+      {"cut", 513, 4, 84, 48, 10},       {"fade", 257, 4, 16, 16, 0},
       {"pan", 257, 3, 1280, 720, 0, 6},  {"noise", 258, 2, 1280, 720, 40, 12},
   };
   for (const Case& c : cases) {
@@ -51,6 +55,20 @@ TEST(H264DecodedPictures, EqualTheReconstruction) {
     SCOPED_TRACE(std::string(c.clip) + " " + std::to_string(c.usage) + " level " +
                  std::to_string(c.level) + " " + std::to_string(c.width));
     EXPECT_EQ(verdict.coded, c.pictures);
+    EXPECT_EQ(verdict.undecoded, 0);
+    EXPECT_EQ(verdict.different, 0);
+  }
+}
+
+TEST(H264DecodedPictures, SurviveAnyOrderOfSpeeds) {
+  for (const int usage : {257, 258, 513}) {
+    const H264Verdict verdict = Judge({.clip = "pan",
+                                       .width = 84,
+                                       .height = 48,
+                                       .pictures = 600,
+                                       .usage = usage,
+                                       .any_speed = true});
+    EXPECT_EQ(verdict.coded, 600);
     EXPECT_EQ(verdict.undecoded, 0);
     EXPECT_EQ(verdict.different, 0);
   }
@@ -97,7 +115,7 @@ TEST(H264DecodedPictures, OfABroadcastDontNeedEachOther) {
 
 TEST(H264DecodedPictures, AreTheSameBytesOnEveryProcessorAndThread) {
   H264Trial trial = {.clip = "pan", .width = 320, .height = 180, .pictures = 30};
-  for (int level = 1; level <= 3; ++level) {
+  for (int level = 0; level <= 4; ++level) {
     trial.speed_level = level;
     trial.cpu = ~0u;
     const std::vector<Unit> expected = Encode(trial);

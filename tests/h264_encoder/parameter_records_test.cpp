@@ -69,6 +69,17 @@ TEST(H264ParameterRecords, CodeWhatADecoderShows) {
       {"denoised coefficients", [](h264_param_t* p) { p->analyse.i_noise_reduction = 1000; }},
       {"no dead zone",
        [](h264_param_t* p) { p->analyse.i_luma_deadzone[0] = p->analyse.i_luma_deadzone[1] = 0; }},
+      {"variable-length codes", [](h264_param_t* p) { p->b_cabac = 0; }},
+      {"variable-length codes for large levels",
+       [](h264_param_t* p) { p->b_cabac = p->rc.i_qp_min = p->rc.i_qp_max = 0; }},
+      {"variable-length codes of 4x4 blocks",
+       [](h264_param_t* p) { p->b_cabac = p->analyse.b_transform_8x8 = 0; }},
+      {"variable-length codes of a few levels",
+       [](h264_param_t* p) {
+         p->b_cabac = 0;
+         p->rc.i_qp_min = p->rc.i_qp_max = 40;
+       }},
+      {"closer steps between samples", [](h264_param_t* p) { p->analyse.i_subpel_refine = 4; }},
       {"every level kept", [](h264_param_t* p) { p->analyse.b_dct_decimate = 0; }},
       {"no adaptive quantisation", [](h264_param_t* p) { p->rc.i_aq_mode = H264_AQ_NONE; }},
       {"no weights", [](h264_param_t* p) { p->analyse.i_weighted_pred = 0; }},
@@ -179,7 +190,6 @@ TEST(H264ParameterRecords, AreRefusedWhenTheyAskForWhatIsNotThere) {
       [](h264_param_t* p) { p->rc.i_rc_method = H264_RC_CRF; },
       [](h264_param_t* p) { p->i_bframe = 2; },
       [](h264_param_t* p) { p->i_frame_reference = 4; },
-      [](h264_param_t* p) { p->b_cabac = 0; },
       [](h264_param_t* p) { p->analyse.i_subpel_refine = 7; },
       [](h264_param_t* p) { p->i_slice_max_size = 1200; },
       [](h264_param_t* p) { p->i_level_idc = 14; },

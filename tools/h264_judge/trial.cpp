@@ -125,6 +125,7 @@ H264Verdict Judge(const H264Trial& trial) {
   H264Decoder decoder;
   FarEnd far_end(trial.loss);
   H264Verdict verdict;
+  std::mt19937 speeds(1);
   std::vector<double> times;
   double psnr = 0;
   int judged = 0;
@@ -138,6 +139,8 @@ H264Verdict Judge(const H264Trial& trial) {
     if (trial.usage == kH264UsageCall) {
       far_end.Report(enc, h264enc_query(enc, kH264QueryFrame) + 1);
     }
+    if (trial.any_speed && i % trial.fps == trial.fps - 1)
+      h264enc_control(enc, kH264SetSpeedLevel, static_cast<int>(speeds() % 6), nullptr);
     const uint8_t* data = nullptr;
     const double start = CpuMicroseconds();
     const int size = h264enc_encode(enc, ImageOf(source), &data);

@@ -22,6 +22,7 @@ struct H264Trial {
   int pictures = 100;
   int usage = kH264UsageCall;
   int speed_level = 3;
+  bool any_speed = false;  // Another level every second.
   int fps = 15;
   int bitrate = 600;   // kbit/s
   int qp = 0;          // Held, unless 0.

@@ -1,6 +1,7 @@
 #include "h264_encoder/analysis/analyse.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <iterator>
 
 #include "h264_encoder/analysis/costs.h"
@@ -45,6 +46,17 @@ void SetVectorLimits(h264_t* h, int dimension, int mb, int count) {
   state.mv_limit_fpel[1][dimension] = static_cast<int16_t>((state.mv_max_spel[dimension] >> 2) - 6);
 }
 
+// Asked where there is time for a closer look.
+bool IntraIsLikely(const h264_t* h) {
+  const h264_mb_t& mb = h->mb;
+  if (mb.i_subpel_refine < 3) return false;
+  const int* const count = h->stat.frame.i_mb_count;
+  return is_intra(mb.i_mb_type_left) || is_intra(mb.i_mb_type_top) ||
+         is_intra(mb.i_mb_type_topleft) || is_intra(mb.i_mb_type_topright) ||
+         is_intra(h->fref[0][0]->mb_type[mb.i_mb_xy]) ||
+         mb.i_mb_xy - h->sh.i_first_mb < 3 * (count[I_4x4] + count[I_8x8] + count[I_16x16]);
+}
+
 void Init(h264_t* h, h264_mb_analysis_t* a) {
   SetQp(h, a, MacroblockQp(h));
   h264_mb_t& mb = h->mb;
@@ -57,7 +69,7 @@ void Init(h264_t* h, h264_mb_analysis_t* a) {
   if (h->sh.i_type == SLICE_TYPE_I) return;
   SetVectorLimits(h, 0, mb.i_mb_x, mb.i_mb_width);
   SetVectorLimits(h, 1, mb.i_mb_y, mb.i_mb_height);
-  a->b_fast_intra = mb.i_mb_xy - h->sh.i_first_mb > 4;
+  a->b_fast_intra = mb.i_mb_xy - h->sh.i_first_mb > 4 && !IntraIsLikely(h);
 }
 
 // The type of least cost; what is offered first wins a tie.
@@ -72,9 +84,11 @@ void ChooseIntra(h264_t* h, const h264_mb_analysis_t& a, int cost) {
   }
 }
 
-// A macroblock next to a skipped one is likely to need nothing either.
+// A macroblock next to a skipped one is likely to need nothing either. Where there is more time
+// the search decides whether to ask.
 bool MaySkip(h264_t* h) {
   const h264_mb_t& mb = h->mb;
+  if (mb.i_subpel_refine >= 3) return false;
   const bool near_skip = mb.i_mb_type_left == P_SKIP || mb.i_mb_type_top == P_SKIP ||
                          mb.i_mb_type_topleft == P_SKIP || mb.i_mb_type_topright == P_SKIP;
   return near_skip && h->param.analyse.b_fast_pskip && h264_macroblock_probe_skip(h);
@@ -102,8 +116,24 @@ int Refine(h264_t* h, h264_mb_analysis_t* a) {
   }
 }
 
+// The search has ended where a skipped macroblock points, and little is left to code.
+bool SearchFoundSkip(h264_t* h, const h264_mb_analysis_t& a) {
+  if (h->mb.i_subpel_refine < 3 || !h->param.analyse.b_fast_pskip) return false;
+  const h264_me_t& m = a.me16x16;
+  const int16_t* const skip = h->mb.cache.pskip_mv;
+  return m.cost - m.cost_mv < 300 * a.i_lambda &&
+         std::abs(m.mv[0] - skip[0]) + std::abs(m.mv[1] - skip[1]) <= 1 &&
+         h264_macroblock_probe_skip(h);
+}
+
+// Sets type and partition. Returns the cost; 0 for a skipped macroblock.
 int AnalyseInter(h264_t* h, h264_mb_analysis_t* a) {
   h264_mb_analyse_inter_p16x16(h, a);
+  if (SearchFoundSkip(h, *a)) {
+    h->mb.i_type = P_SKIP;
+    h->mb.i_partition = D_16x16;
+    return 0;
+  }
   int type = P_L0;
   int partition = D_16x16;
   int cost = a->me16x16.cost;
@@ -201,8 +231,10 @@ void h264_macroblock_analyse(h264_t* h) {
     h264_copy_mv(h->mb.mvr[0][0][h->mb.i_mb_xy], kStill);
   } else {
     const int cost = AnalyseInter(h, &a);
-    h264_mb_analyse_intra(h, &a, cost);
-    ChooseIntra(h, a, cost);
+    if (!is_skip(h->mb.i_type)) {
+      h264_mb_analyse_intra(h, &a, cost);
+      ChooseIntra(h, a, cost);
+    }
   }
   UpdateCache(h, a);
   ChooseTransform(h);

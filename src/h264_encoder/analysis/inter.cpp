@@ -59,6 +59,8 @@ void h264_mb_analyse_inter_p8x8(h264_t* h, h264_mb_analysis_t* a) {
     h264_me_search(h, m, mvc, i + 1);
     h264_macroblock_cache_mv<2, 2>(h, 2 * x, 2 * y, 0, m->mv);
     h264_copy_mv(mvc[i + 1], m->mv);
+    // Arithmetic coding hardly charges for the kind of each block.
+    if (!h->pps.b_cabac) m->cost += a->i_lambda;
     a->i_cost8x8 += m->cost;
   }
 }

@@ -196,15 +196,21 @@ void Analyse4x4(h264_t* h, h264_mb_analysis_t* a, int limit) {
 }  // namespace
 
 void h264_mb_analyse_intra(h264_t* h, h264_mb_analysis_t* a, int i_satd_inter) {
+  // How far above inter the costs of whole and of 8x8 blocks may lie for the smaller ones to be
+  // tried, by sub-sample level.
+  constexpr int kHalves16x16[12] = {2, 2, 2, 3, 3, 4, 4, 4, 4, 4, 4, 4};
+  constexpr int kQuarters8x8[12] = {4, 4, 4, 5, 5, 5, 6, 6, 6, 6, 6, 6};
+  const int level = h->mb.i_subpel_refine;
   const uint32_t flags =
       h->sh.i_type == SLICE_TYPE_I ? h->param.analyse.intra : h->param.analyse.inter;
-  const int limit = a->b_fast_intra ? i_satd_inter : COST_MAX;
+  const int limit = a->b_fast_intra ? kHalves16x16[level] * i_satd_inter / 2 : COST_MAX;
   Analyse16x16(h, a, limit);
   if (a->i_satd_i16x16 > limit) return;
 
   if (flags & H264_ANALYSE_I8x8) {
     const int cost = Analyse8x8(h, a, std::min(i_satd_inter, a->i_satd_i16x16));
-    if (std::min(cost, a->i_satd_i16x16) > i_satd_inter) return;
+    const int64_t most = int64_t{i_satd_inter} * kQuarters8x8[level] / 4;
+    if (std::min(cost, a->i_satd_i16x16) > most) return;
   }
   if (flags & H264_ANALYSE_I4x4) {
     Analyse4x4(h, a, std::min({i_satd_inter, a->i_satd_i16x16, a->i_satd_i8x8}));

@@ -25,8 +25,9 @@ constexpr Vector kHexagon[8] = {{-1, -2}, {-2, 0}, {-1, 2},  {1, 2},
 struct Steps {
   int half, quarter;
 };
-constexpr Steps kSearchSteps[5] = {{0, 0}, {0, 0}, {1, 0}, {1, 0}, {1, 1}};
-constexpr Steps kRefineSteps[5] = {{0, 0}, {1, 1}, {0, 1}, {0, 2}, {0, 2}};
+constexpr Steps kSearchSteps[12] = {{0, 0}, {0, 0}, {1, 0},  {1, 0},  {1, 1},  {1, 2},
+                                    {2, 2}, {2, 2}, {4, 10}, {4, 10}, {4, 10}, {4, 10}};
+constexpr Steps kRefineSteps[12] = {{0, 0}, {1, 1}, {0, 1}, {0, 2}, {0, 2}, {0, 2}};
 
 // What a motion search knows about its block, and the best vector so far. Everything is compared
 // strictly, so what was tried first wins a tie.

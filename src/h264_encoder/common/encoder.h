@@ -51,6 +51,7 @@ struct h264_output_t {
   size_t i_bitstream;  // bytes at p_bitstream, the raw payloads
   uint8_t* p_bitstream;
   bs_t bs;
+  int32_t i_skip_run;  // Skipped macroblocks that variable-length codes have yet to tell.
 };
 
 struct h264_frames_t {

@@ -106,12 +106,20 @@ bool Covers(const h264enc_image_t& image, const h264_param_t& param) {
 // A level only ever takes away. Those that ask for more than this encoder has are refused.
 bool SetSpeedLevel(h264_param_t* param, int level) {
   if (level < 0 || level > 5) level = 3;
-  if (level == 0 || level > 3) return false;
+  if (level > 4) return false;
   param->ext.settings.i_speed_level = level;
   if (level == 3) return true;
+  if (level == 4) {
+    param->analyse.i_subpel_refine = 3;
+    return true;
+  }
   param->analyse.i_subpel_refine = 1;
   param->analyse.i_me_method = H264_ME_DIA;
-  if (level == 1) {
+  if (level == 0) {
+    param->b_cabac = 0;  // For good: both ends would have to start anew.
+    param->b_deblocking_filter = 0;
+  }
+  if (level < 2) {
     param->analyse.inter = 0;
     param->analyse.b_transform_8x8 = 0;
   } else {

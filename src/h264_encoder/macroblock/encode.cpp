@@ -532,6 +532,14 @@ bool h264_macroblock_probe_skip(h264_t* h) {
   return true;
 }
 
+int h264_macroblock_qp_delta(h264_t* h) {
+  h264_mb_t& mb = h->mb;
+  // A higher QP for nothing would only make the loop filter blur more.
+  if (mb.i_type == I_16x16 && mb.cbp[mb.i_mb_xy] == 0 && mb.i_qp > mb.i_last_qp)
+    mb.i_qp = mb.i_last_qp;
+  return mb.i_qp - mb.i_last_qp;
+}
+
 void h264_noise_reduction_update(h264_t* h) {
   // How much a deviation at each frequency weighs.
   constexpr uint32_t kWeights4[3] = {800, 320, 128};

@@ -23,6 +23,9 @@ bool h264_macroblock_probe_skip(h264_t* h);
 // Whether a macroblock of this kind may use the 8x8 transform.
 bool h264_mb_transform_8x8_allowed(const h264_t* h);
 
+// What a writer sends for the QP. May lower the QP of a macroblock without coefficients.
+int h264_macroblock_qp_delta(h264_t* h);
+
 // After each picture.
 void h264_noise_reduction_update(h264_t* h);
 

@@ -333,6 +333,23 @@ void SaveVectors(h264_mb_t* mb) {
   }
 }
 
+// Variable-length codes count the levels of an 8x8 block in four parts. The loop filter wants to
+// know whether the block has any.
+void JoinCounts(h264_mb_t* mb) {
+  uint8_t* const count = mb->cache.non_zero_count;
+  const auto coded = [](int cbp, int i8) { return static_cast<uint8_t>((cbp >> i8) & 1); };
+  if ((mb->i_neighbour_frame & MB_TOP) && mb->mb_transform_size[mb->i_mb_top_xy]) {
+    const int cbp = mb->cbp[mb->i_mb_top_xy];
+    for (int i = 0; i < 4; ++i) count[kLumaBottomRow + i] = coded(cbp, 2 + i / 2);
+  }
+  if ((mb->i_neighbour_frame & MB_LEFT) && mb->mb_transform_size[mb->i_mb_left_xy]) {
+    const int cbp = mb->cbp[mb->i_mb_left_xy];
+    for (int i = 0; i < 4; ++i) count[kLeft[i]] = coded(cbp, 1 + 2 * (i / 2));
+  }
+  if (!mb->b_transform_8x8) return;
+  for (int i = 0; i < 16; ++i) count[h264_scan8[i]] = coded(mb->i_cbp_luma, i / 4);
+}
+
 }  // namespace
 
 int h264_macroblock_cache_allocate(h264_t* h) {
@@ -462,6 +479,7 @@ void h264_macroblock_deblock_strength(h264_t* h) {
     LoadLeftFlags(&mb);
     LoadLeftVectors(&mb);
   }
+  if (!h->pps.b_cabac && h->pps.b_transform_8x8_mode) JoinCounts(&mb);
   h->loopf.deblock_strength(mb.cache.non_zero_count, mb.cache.ref, mb.cache.mv, strength, 4, 0);
 }
 

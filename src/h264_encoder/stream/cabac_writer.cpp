@@ -208,11 +208,8 @@ void WriteCodedBlockPattern(h264_t* h, h264_cabac_t* cb) {
 }
 
 void WriteQpDelta(h264_t* h, h264_cabac_t* cb) {
-  h264_mb_t& mb = h->mb;
-  // A higher QP for nothing would only make the loop filter blur more.
-  if (mb.i_type == I_16x16 && mb.cbp[mb.i_mb_xy] == 0 && mb.i_qp > mb.i_last_qp)
-    mb.i_qp = mb.i_last_qp;
-  const int delta = mb.i_qp - mb.i_last_qp;
+  const int delta = h264_macroblock_qp_delta(h);
+  const h264_mb_t& mb = h->mb;
   int ctx = mb.i_last_dqp && mb.i_mb_prev_xy >= 0 &&
             (mb.type[mb.i_mb_prev_xy] == I_16x16 || (mb.cbp[mb.i_mb_prev_xy] & 0x3f));
   int bins = 2 * std::abs(delta) - (delta > 0);

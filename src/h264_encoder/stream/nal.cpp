@@ -88,7 +88,7 @@ int h264_bitstream_check_buffer(h264_t* h, size_t size) {
   bs_t& bs = h->out.bs;
   h264_cabac_t& cb = h->cabac;
   // The arithmetic coder is ahead of the bit writer while it has a slice in its hands.
-  const bool cabac = cb.p_start && cb.p_start >= bs.p;
+  const bool cabac = h->pps.b_cabac && cb.p_start && cb.p_start >= bs.p;
   const uint8_t* const p = cabac ? cb.p + cb.i_bytes_outstanding : bs.p;
   if (static_cast<size_t>(bs.p_end - p) >= size) return 0;
 

@@ -49,9 +49,9 @@ bool IsSupported(const h264_param_t& param) {
   const bool types = param.i_bframe == 0 && param.i_scenecut_threshold == 0 &&
                      !param.b_intra_refresh && !param.b_open_gop && one_reference &&
                      param.ext.i_numsmallp == 0;
-  const bool tools = param.b_cabac && param.i_cqm_preset == H264_CQM_FLAT && !param.psz_cqm_file &&
+  const bool tools = param.i_cqm_preset == H264_CQM_FLAT && !param.psz_cqm_file &&
                      analyse.i_weighted_pred <= 1 && analyse.i_me_method <= H264_ME_HEX &&
-                     analyse.i_subpel_refine >= 1 && analyse.i_subpel_refine <= 2 &&
+                     analyse.i_subpel_refine >= 1 && analyse.i_subpel_refine <= 4 &&
                      analyse.i_trellis == 0 && !(analyse.inter & H264_ANALYSE_PSUB8x8) &&
                      !analyse.b_mb_info && !analyse.b_psnr && !analyse.b_ssim;
   const bool rate = rc.i_rc_method == H264_RC_ABR && !rc.b_mb_tree && rc.i_lookahead == 0 &&

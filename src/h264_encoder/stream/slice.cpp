@@ -11,6 +11,7 @@
 #include "h264_encoder/macroblock/frames.h"
 #include "h264_encoder/macroblock/macroblock_cache.h"
 #include "h264_encoder/stream/cabac_writer.h"
+#include "h264_encoder/stream/cavlc_writer.h"
 #include "h264_encoder/stream/nal.h"
 #include "h264_encoder/stream/slice_header.h"
 
@@ -22,6 +23,8 @@ constexpr size_t kMacroblockBytes = 2500;
 
 // What a row changes in the encoder, to code it again.
 struct Checkpoint {
+  bs_t bs;
+  int32_t i_skip_run;
   h264_cabac_t cabac;
   uint8_t last_byte;  // A carry may have changed it.
   h264_frame_stat_t stat;
@@ -31,8 +34,12 @@ struct Checkpoint {
 };
 
 void Save(const h264_t* h, Checkpoint* checkpoint) {
-  checkpoint->cabac = h->cabac;
-  checkpoint->last_byte = h->cabac.p[-1];
+  checkpoint->bs = h->out.bs;
+  checkpoint->i_skip_run = h->out.i_skip_run;
+  if (h->pps.b_cabac) {
+    checkpoint->cabac = h->cabac;
+    checkpoint->last_byte = h->cabac.p[-1];
+  }
   checkpoint->stat = h->stat.frame;
   checkpoint->i_last_qp = h->mb.i_last_qp;
   checkpoint->i_last_dqp = h->mb.i_last_dqp;
@@ -40,8 +47,12 @@ void Save(const h264_t* h, Checkpoint* checkpoint) {
 }
 
 void Restore(h264_t* h, const Checkpoint& checkpoint) {
-  h->cabac = checkpoint.cabac;
-  h->cabac.p[-1] = checkpoint.last_byte;
+  h->out.bs = checkpoint.bs;
+  h->out.i_skip_run = checkpoint.i_skip_run;
+  if (h->pps.b_cabac) {
+    h->cabac = checkpoint.cabac;
+    h->cabac.p[-1] = checkpoint.last_byte;
+  }
   h->stat.frame = checkpoint.stat;
   h->mb.i_last_qp = checkpoint.i_last_qp;
   h->mb.i_last_dqp = checkpoint.i_last_dqp;
@@ -106,8 +117,23 @@ void CountMacroblock(h264_t* h) {
   stat.i_mb_count_8x8dct += mb.b_transform_8x8;
 }
 
-// The macroblock's size in bits.
-int WriteMacroblock(h264_t* h) {
+void WriteSkipRun(h264_t* h) {
+  bs_write_ue(&h->out.bs, static_cast<uint32_t>(h->out.i_skip_run));
+  h->out.i_skip_run = 0;
+}
+
+int WriteMacroblockCavlc(h264_t* h) {
+  const int start = bs_pos(&h->out.bs);
+  if (is_skip(h->mb.i_type)) {
+    ++h->out.i_skip_run;
+    return 0;
+  }
+  if (h->sh.i_type != SLICE_TYPE_I) WriteSkipRun(h);
+  h264_macroblock_write_cavlc(h);
+  return bs_pos(&h->out.bs) - start;
+}
+
+int WriteMacroblockCabac(h264_t* h) {
   h264_cabac_t* const cb = &h->cabac;
   const int start = h264_cabac_pos(cb);
   if (h->mb.i_mb_xy > h->sh.i_first_mb) h264_cabac_encode_terminal_fast(cb);
@@ -117,13 +143,14 @@ int WriteMacroblock(h264_t* h) {
   return h264_cabac_pos(cb) - start;
 }
 
-// False when the row took too many bits and is to be coded again.
+// The size in bits is told to rate control. False when the row took too many bits and is to be
+// coded again.
 bool CodeRow(h264_t* h, int mb_y, bool strengths) {
   for (int mb_x = 0; mb_x < h->mb.i_mb_width; ++mb_x) {
     h264_macroblock_cache_load(h, mb_x, mb_y);
     h264_macroblock_analyse(h);
     h264_macroblock_encode(h);
-    const int bits = WriteMacroblock(h);
+    const int bits = h->pps.b_cabac ? WriteMacroblockCabac(h) : WriteMacroblockCavlc(h);
     h264_macroblock_cache_save(h);
     if (h264_ratecontrol_mb(h, bits) < 0) return false;
     CountMacroblock(h);
@@ -141,11 +168,25 @@ void StartSlice(h264_t* h) {
   sh->i_qp = std::min(h264_ratecontrol_mb_qp(h), QP_MAX_SPEC);
   sh->i_qp_delta = sh->i_qp - h->pps.i_pic_init_qp;
   h264_slice_header_write(bs, sh, h->i_nal_ref_idc);
-  bs_align_1(bs);
-  h264_cabac_context_init(&h->cabac, sh->i_type, sh->i_qp, sh->i_cabac_init_idc);
-  h264_cabac_encode_init(&h->cabac, bs->p, bs->p_end);
+  if (h->pps.b_cabac) {
+    bs_align_1(bs);
+    h264_cabac_context_init(&h->cabac, sh->i_type, sh->i_qp, sh->i_cabac_init_idc);
+    h264_cabac_encode_init(&h->cabac, bs->p, bs->p_end);
+  }
+  h->out.i_skip_run = 0;
   mb.i_last_qp = sh->i_qp;
   mb.i_last_dqp = 0;
+}
+
+void EndSlice(h264_t* h) {
+  bs_t* const bs = &h->out.bs;
+  if (h->pps.b_cabac) {
+    h264_cabac_encode_flush(&h->cabac);
+    bs->p = h->cabac.p;
+  } else {
+    if (h->out.i_skip_run > 0) WriteSkipRun(h);
+    bs_rbsp_trailing(bs);
+  }
 }
 
 void AddToTotals(h264_t* h, int size) {
@@ -170,7 +211,7 @@ int h264_slices_write(h264_t* h) {
   StartSlice(h);
 
   const bool strengths = IsDeblocked(h);
-  Checkpoint checkpoint;
+  Checkpoint checkpoint = {};
   for (int mb_y = 0; mb_y < h->mb.i_mb_height; ++mb_y) {
     if (h264_bitstream_check_buffer(h, row_bytes) < 0) return -1;
     if (mb_y > 0) FilterRow(h, mb_y - 1);
@@ -180,8 +221,7 @@ int h264_slices_write(h264_t* h) {
       ++h->stat.i_rows_again;
     }
   }
-  h264_cabac_encode_flush(&h->cabac);
-  bs->p = h->cabac.p;
+  EndSlice(h);
   if (h264_nal_end(h) < 0) return -1;
   h->stat.frame.i_misc_bits =
       bs_pos(bs) + h->out.i_nal * 40 - h->stat.frame.i_tex_bits - h->stat.frame.i_mv_bits;

@@ -176,7 +176,7 @@ void h264_slice_header_write(bs_t* s, const h264_slice_header_t* sh, int i_nal_r
     if (sh->pps->b_weighted_pred) WriteWeights(s, sh);
   }
   if (i_nal_ref_idc != NAL_PRIORITY_DISPOSABLE) WriteMarking(s, sh);
-  if (!intra) bs_write_ue(s, sh->i_cabac_init_idc);
+  if (!intra && sh->pps->b_cabac) bs_write_ue(s, sh->i_cabac_init_idc);
   bs_write_se(s, sh->i_qp_delta);
   bs_write_ue(s, sh->i_disable_deblocking_filter_idc);
   if (sh->i_disable_deblocking_filter_idc != 1) {
