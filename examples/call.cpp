@@ -384,7 +384,10 @@ int main(int argc, char** argv) {
     }
   }
   printf("listen to: %s\n", heard_file(1).c_str());
-  if (reports[0].video.seen[1].pictures > 0) {
+  if (video.width > 0) {
+    if (reports[0].video.seen[1].pictures == 0) {
+      return Fail("user 1 saw no picture of user 2; --trace FILE may tell why");
+    }
     printf("look at: %s/seen-1-2.png\n", options.out.c_str());
   }
   if (!anybody_understood) return Fail("nobody understood a word; --trace FILE may tell why");
