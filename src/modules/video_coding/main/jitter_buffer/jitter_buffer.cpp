@@ -12,6 +12,7 @@ constexpr size_t kMaxFrames = 300;
 // One frame may grow by 4 MB beyond this.
 constexpr size_t kMaxMemoryBytes = 60000000;
 constexpr uint32_t kMaxConsecutiveOldPackets = 300;
+constexpr int64_t kMaxOnlyOldPacketsMs = 500;
 constexpr uint32_t kDefaultRttMs = 200;
 constexpr int64_t kLatePacketsMs = 2000;
 
@@ -48,6 +49,7 @@ void VCMJitterBuffer::FlushLocked() {
   }
   last_decoded_.Reset();
   consecutive_old_packets_ = 0;
+  only_old_packets_since_ms_ = -1;
   jitter_estimator_.Reset();
   inter_frame_delay_.Reset();
   waiting_sample_ = {};
@@ -68,11 +70,12 @@ VCMFrameBufferResult VCMJitterBuffer::GetFrame(const VCMPacket& packet, VCMFrame
     }
     last_decoded_.UpdateOldPacket(packet);
     missing_.RemoveUpTo(last_decoded_.sequence_number());
-    if (consecutive_old_packets_ <= kMaxConsecutiveOldPackets) return kOldPacket;
+    if (!StreamBeganAnew(packet)) return kOldPacket;
     FlushLocked();
     return kFlushIndicator;
   }
   consecutive_old_packets_ = 0;
+  only_old_packets_since_ms_ = -1;
   LimitMemory();
   for (FrameList* candidate : {&incomplete_frames_, &decodable_frames_}) {
     *frame = candidate->Find(packet.timestamp);
@@ -82,6 +85,15 @@ VCMFrameBufferResult VCMJitterBuffer::GetFrame(const VCMPacket& packet, VCMFrame
   }
   *frame = TakeFreeFrame();
   return *frame ? kNoError : kGeneralError;
+}
+
+// Late packets come among new ones, unless the sender counts from elsewhere now.
+bool VCMJitterBuffer::StreamBeganAnew(const VCMPacket& old_packet) {
+  if (consecutive_old_packets_ > kMaxConsecutiveOldPackets) return true;
+  if (old_packet.timestamp == last_decoded_.timestamp()) return false;
+  const int64_t now_ms = clock_->NowMs();
+  if (only_old_packets_since_ms_ < 0) only_old_packets_since_ms_ = now_ms;
+  return now_ms - only_old_packets_since_ms_ > kMaxOnlyOldPacketsMs;
 }
 
 VCMFrameBuffer* VCMJitterBuffer::TakeFreeFrame() {
@@ -113,17 +125,17 @@ bool VCMJitterBuffer::IsFree(const VCMFrameBuffer* frame) const {
   return std::find(free_frames_.begin(), free_frames_.end(), frame) != free_frames_.end();
 }
 
-size_t VCMJitterBuffer::MemoryBytes() const {
+size_t VCMJitterBuffer::MemoryBytesLocked() const {
   size_t bytes = 0;
   for (const auto& frame : frames_) bytes += frame->MemoryBytes();
   return bytes;
 }
 
 void VCMJitterBuffer::LimitMemory() {
-  while (MemoryBytes() > kMaxMemoryBytes) {
+  while (MemoryBytesLocked() > kMaxMemoryBytes) {
     for (VCMFrameBuffer* frame : free_frames_) frame->FreeMemory();
     if (incomplete_frames_.empty() && decodable_frames_.empty()) return;
-    if (MemoryBytes() > kMaxMemoryBytes) RecycleFramesUntilKeyFrame();
+    if (MemoryBytesLocked() > kMaxMemoryBytes) RecycleFramesUntilKeyFrame();
   }
 }
 

@@ -70,6 +70,7 @@ class VCMJitterBuffer {
   // Timestamps of the oldest and the newest frame that can be decoded; 0 without any.
   void RenderBufferSize(uint32_t* start, uint32_t* end);
   uint32_t LastDecodedTimestamp() const;
+  size_t MemoryBytes() const;  // of all payloads, with room for more
 
   // For dual decoding: all frames and estimates. The settings of both must be equal.
   void CopyFrom(const VCMJitterBuffer& other);
@@ -84,11 +85,12 @@ class VCMJitterBuffer {
   // What follows is called under the lock.
   void FlushLocked();
   VCMFrameBufferResult GetFrame(const VCMPacket& packet, VCMFrameBuffer** frame, FrameList** list);
+  bool StreamBeganAnew(const VCMPacket& old_packet);
   VCMFrameBuffer* TakeFreeFrame();
   bool GrowPool();
   void Free(VCMFrameBuffer* frame);
   bool IsFree(const VCMFrameBuffer* frame) const;
-  size_t MemoryBytes() const;
+  size_t MemoryBytesLocked() const;
   void LimitMemory();
 
   bool IsContinuousInState(const VCMFrameBuffer& frame, const VCMDecodingState& state) const;
@@ -138,6 +140,7 @@ class VCMJitterBuffer {
   uint32_t incoming_bitrate_ = 0;
   uint32_t drop_count_ = 0;
   uint32_t consecutive_old_packets_ = 0;
+  int64_t only_old_packets_since_ms_ = -1;  // -1: the last packet was not old
   uint32_t discarded_packets_ = 0;
 
   VCMJitterEstimator jitter_estimator_;

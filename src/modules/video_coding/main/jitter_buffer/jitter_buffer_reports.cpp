@@ -188,6 +188,11 @@ uint32_t VCMJitterBuffer::LastDecodedTimestamp() const {
   return last_decoded_.timestamp();
 }
 
+size_t VCMJitterBuffer::MemoryBytes() const {
+  std::lock_guard guard(lock_);
+  return MemoryBytesLocked();
+}
+
 void VCMJitterBuffer::CopyFrom(const VCMJitterBuffer& other) {
   std::scoped_lock guard(lock_, other.lock_);
   incoming_frame_rate_ = other.incoming_frame_rate_;
