@@ -94,29 +94,38 @@ void Attack(VideoLoop* loop, const std::vector<LoopedPacket>& recorded) {
   for (uint64_t i = 0; i < count; ++i) attacker.Send();
 }
 
+// No recorded picture is as bright.
+bool ShowsPicturesAgain(VideoLoop* loop, int within_ms) {
+  constexpr int kBright = 222;
+  const int64_t end_ms = TickTime::NowMs() + within_ms;
+  while (TickTime::NowMs() < end_ms) {
+    loop->Push(64, 48, kBright);
+    if (loop->WaitFor([&] { return loop->last_luma == kBright && loop->last_width == 64; }, 66)) {
+      return true;
+    }
+  }
+  return false;
+}
+
 TEST(VideoEngineFuzz, SurvivesHostilePacketsAndRecovers) {
   VideoLoop loop;
   ASSERT_EQ(loop.engine->init(), 0);
   const std::vector<LoopedPacket> recorded = RecordPackets(&loop);
   ASSERT_FALSE(recorded.empty());
   Attack(&loop, recorded);
-
-  // No recorded picture is as bright.
-  constexpr int kBright = 222;
-  bool seen = false;
-  for (int i = 0; i < 90 && !seen; ++i) {
-    loop.Push(64, 48, kBright);
-    seen = loop.WaitFor([&] { return loop.last_luma == kBright && loop.last_width == 64; }, 66);
-  }
-  EXPECT_TRUE(seen) << "within 6 s";
+  EXPECT_TRUE(ShowsPicturesAgain(&loop, 6000));
 }
 
 TEST(VideoEngineFuzz, SurvivesHostilePacketsInTheStandardMode) {
-  VideoLoop loop(R"("standardVP8": true)");
-  ASSERT_EQ(loop.engine->init(), 0);
-  const std::vector<LoopedPacket> recorded = RecordPackets(&loop);
-  ASSERT_FALSE(recorded.empty());
-  Attack(&loop, recorded);
+  for (const char* codec : {"0", "1"}) {
+    SCOPED_TRACE(codec);
+    VideoLoop loop(std::string(R"("standardVP8": true, "videoCodecIndex": )") + codec);
+    ASSERT_EQ(loop.engine->init(), 0);
+    const std::vector<LoopedPacket> recorded = RecordPackets(&loop);
+    ASSERT_FALSE(recorded.empty());
+    Attack(&loop, recorded);
+    EXPECT_TRUE(ShowsPicturesAgain(&loop, 2000));
+  }
 }
 
 }  // namespace
