@@ -117,7 +117,9 @@ void vp8_default_coef_probs(vp8_common* cm);
 void vp8_init_mbmode_probs(vp8_common* cm);
 void vp8_default_bmode_probs(uint8_t probs[9]);
 
-// 0, or 1 with an empty pool. A pool above 2 GB is refused.
+// A pool above 2 GB is refused: a few bytes of a peer can ask for more.
+bool vp8_frame_buffers_fit(int width, int height);
+// 0, or 1 with an empty pool.
 int vp8_alloc_frame_buffers(vp8_common* cm, int width, int height);
 // New, blank frames that keep the ids, flags, counts and roles of the old ones.
 int vp8_alloc_frame_buffers_keep(vp8_common* cm, int width, int height);

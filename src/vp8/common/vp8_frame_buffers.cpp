@@ -9,8 +9,6 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr size_t kLargestPool = size_t{1} << 31;  // a few bytes of a peer can ask for more
-
 // Frames of the key frame's generation: itself and every 64th after it. The sender keeps them for
 // long, so age alone does not evict them.
 bool IsOfKeyGeneration(const vp8_common* cm, const yv12_buffer_config& frame) {
@@ -23,7 +21,6 @@ bool IsOfKeyGeneration(const vp8_common* cm, const yv12_buffer_config& frame) {
 bool AllocateFrames(vp8_common* cm, int width, int height) {
   for (yv12_buffer_config& frame : cm->yv12_fb) {
     if (vp8_yv12_alloc_frame_buffer(&frame, width, height, kVp8BorderInPixels) != 0) return false;
-    if (frame.frame_size > kLargestPool / kVp8FrameBuffers) return false;
   }
   return true;
 }
@@ -53,7 +50,7 @@ bool AllocateRest(vp8_common* cm, int width, int height) {
 
 int Allocate(vp8_common* cm, int width, int height) {
   vp8_dealloc_frame_buffers(cm);
-  if (width < 1 || height < 1) return 1;
+  if (width < 1 || height < 1 || !vp8_frame_buffers_fit(width, height)) return 1;
   width = (width + 15) & ~15;
   height = (height + 15) & ~15;
   if (AllocateFrames(cm, width, height) && AllocateRest(cm, width, height)) return 0;
@@ -97,6 +94,13 @@ void ShowNewFrame(vp8_common* cm) {
 }
 
 }  // namespace
+
+bool vp8_frame_buffers_fit(int width, int height) {
+  constexpr int64_t kLargestPool = int64_t{1} << 31;
+  const int64_t luma =
+      (int64_t{width} + 2 * kVp8BorderInPixels) * (height + 2 * kVp8BorderInPixels);
+  return luma * 3 / 2 * kVp8FrameBuffers <= kLargestPool;
+}
 
 int vp8_alloc_frame_buffers(vp8_common* cm, int width, int height) {
   std::fill_n(cm->fb_idx_ref_cnt, kVp8FrameBuffers, 0);

@@ -11,52 +11,17 @@ namespace {
 
 uint8_t Level(int value) { return static_cast<uint8_t>(std::clamp(value, 0, 63)); }
 
-// One macroblock row of luma and, unless u is null, chroma.
-void FilterRow(const vp8_common* cm, vp8_frame_type frame_type, const vp8_mode_info* info,
-               bool top_edge, int y_stride, int uv_stride, uint8_t* y, uint8_t* u, uint8_t* v) {
-  const int uv_step = u ? 8 : 0;
-  for (int column = 0; column < cm->mb_cols; ++column, ++info) {
-    if (const int level = vp8_loop_filter_level(cm->lf_info, *info)) {
-      const vp8_loop_filter_info limits = vp8_loop_filter_limits(cm->lf_info, level, frame_type);
-      const bool inner = vp8_filters_inner_edges(*info);
-      if (column > 0) vp8_kernels.loop_filter_mbv(y, u, v, y_stride, uv_stride, &limits);
-      if (inner) vp8_kernels.loop_filter_bv(y, u, v, y_stride, uv_stride, &limits);
-      if (top_edge) vp8_kernels.loop_filter_mbh(y, u, v, y_stride, uv_stride, &limits);
-      if (inner) vp8_kernels.loop_filter_bh(y, u, v, y_stride, uv_stride, &limits);
-    }
-    y += 16;
-    u += uv_step;
-    v += uv_step;
-  }
-}
-
-void FilterRowSimple(const vp8_common* cm, const vp8_mode_info* info, bool top_edge, int y_stride,
-                     uint8_t* y) {
-  for (int column = 0; column < cm->mb_cols; ++column, ++info, y += 16) {
-    const int level = vp8_loop_filter_level(cm->lf_info, *info);
-    if (!level) continue;
-    const uint8_t* const edge_limit = cm->lf_info.mblim[level];
-    const uint8_t* const inner_limit = cm->lf_info.blim[level];
-    const bool inner = vp8_filters_inner_edges(*info);
-    if (column > 0) vp8_kernels.loop_filter_simple_mbv(y, y_stride, edge_limit);
-    if (inner) vp8_kernels.loop_filter_simple_bv(y, y_stride, inner_limit);
-    if (top_edge) vp8_kernels.loop_filter_simple_mbh(y, y_stride, edge_limit);
-    if (inner) vp8_kernels.loop_filter_simple_bh(y, y_stride, inner_limit);
-  }
-}
-
-// Luma of some macroblock rows of the frame to show.
-void FilterLuma(vp8_common* cm, int first_row, int rows, bool first_top_edge) {
-  const yv12_buffer_config* const frame = cm->frame_to_show;
-  for (int row = first_row; row < first_row + rows; ++row) {
-    const vp8_mode_info* const info = cm->mode_info + row * cm->mode_info_stride;
-    uint8_t* const y = frame->y_buffer + static_cast<ptrdiff_t>(row) * 16 * frame->y_stride;
-    const bool top_edge = row > first_row || first_top_edge;
-    if (cm->filter_type == VP8_NORMAL_LOOPFILTER) {
-      FilterRow(cm, cm->frame_type, info, top_edge, frame->y_stride, 0, y, nullptr, nullptr);
-    } else {
-      FilterRowSimple(cm, info, top_edge, frame->y_stride, y);
-    }
+void FilterRow(const vp8_common* cm, vp8_frame_type frame_type, int mb_row, bool top_edge,
+               bool luma_only) {
+  const yv12_buffer_config& frame = *cm->frame_to_show;
+  const vp8_mode_info* const info = cm->mode_info + mb_row * cm->mode_info_stride;
+  uint8_t* const y = frame.y_buffer + static_cast<ptrdiff_t>(mb_row) * 16 * frame.y_stride;
+  const ptrdiff_t uv_offset = static_cast<ptrdiff_t>(mb_row) * 8 * frame.uv_stride;
+  for (int column = 0; column < cm->mb_cols; ++column) {
+    uint8_t* const u = luma_only ? nullptr : frame.u_buffer + uv_offset + 8 * column;
+    uint8_t* const v = luma_only ? nullptr : frame.v_buffer + uv_offset + 8 * column;
+    vp8_loop_filter_mb(cm, frame_type, info[column], column > 0, top_edge, frame.y_stride,
+                       frame.uv_stride, y + 16 * column, u, v);
   }
 }
 
@@ -123,40 +88,44 @@ void vp8_loop_filter_frame_init(vp8_common* cm, const vp8_macroblockd* xd, int d
   }
 }
 
-void vp8_loop_filter_row(vp8_common* cm, const vp8_mode_info* mode_info_row, int mb_row,
-                         int y_stride, int uv_stride, uint8_t* y, uint8_t* u, uint8_t* v) {
-  FilterRow(cm, cm->frame_type, mode_info_row, mb_row > 0, y_stride, uv_stride, y, u, v);
-}
-
-void vp8_loop_filter_row_simple(vp8_common* cm, const vp8_mode_info* mode_info_row, int mb_row,
-                                int y_stride, uint8_t* y) {
-  FilterRowSimple(cm, mode_info_row, mb_row > 0, y_stride, y);
+void vp8_loop_filter_mb(const vp8_common* cm, vp8_frame_type frame_type, const vp8_mode_info& info,
+                        bool left_edge, bool top_edge, int y_stride, int uv_stride, uint8_t* y,
+                        uint8_t* u, uint8_t* v) {
+  const vp8_loop_filter_info_n& lfi = cm->lf_info;
+  const int level = lfi.lvl[info.segment_id][info.ref_frame][lfi.mode_lf_lut[info.mode]];
+  if (level == 0) return;
+  const bool inner_edges = !info.mb_skip_coeff || info.mode == B_PRED || info.mode == SPLITMV;
+  const vp8_kernel_table& k = vp8_kernels;
+  if (cm->filter_type == VP8_NORMAL_LOOPFILTER) {
+    const vp8_loop_filter_info limits = vp8_loop_filter_limits(lfi, level, frame_type);
+    if (left_edge) k.loop_filter_mbv(y, u, v, y_stride, uv_stride, &limits);
+    if (inner_edges) k.loop_filter_bv(y, u, v, y_stride, uv_stride, &limits);
+    if (top_edge) k.loop_filter_mbh(y, u, v, y_stride, uv_stride, &limits);
+    if (inner_edges) k.loop_filter_bh(y, u, v, y_stride, uv_stride, &limits);
+  } else {
+    if (left_edge) k.loop_filter_simple_mbv(y, y_stride, lfi.mblim[level]);
+    if (inner_edges) k.loop_filter_simple_bv(y, y_stride, lfi.blim[level]);
+    if (top_edge) k.loop_filter_simple_mbh(y, y_stride, lfi.mblim[level]);
+    if (inner_edges) k.loop_filter_simple_bh(y, y_stride, lfi.blim[level]);
+  }
 }
 
 void vp8_loop_filter_frame(vp8_common* cm, const vp8_macroblockd* xd, vp8_frame_type frame_type) {
   vp8_loop_filter_frame_init(cm, xd, cm->filter_level);
-  if (cm->filter_type == VP8_SIMPLE_LOOPFILTER) {
-    FilterLuma(cm, 0, cm->mb_rows, false);
-    return;
-  }
-  const yv12_buffer_config* const frame = cm->frame_to_show;
-  for (int row = 0; row < cm->mb_rows; ++row) {
-    const ptrdiff_t uv_offset = static_cast<ptrdiff_t>(row) * 8 * frame->uv_stride;
-    FilterRow(cm, frame_type, cm->mode_info + row * cm->mode_info_stride, row > 0, frame->y_stride,
-              frame->uv_stride,
-              frame->y_buffer + static_cast<ptrdiff_t>(row) * 16 * frame->y_stride,
-              frame->u_buffer + uv_offset, frame->v_buffer + uv_offset);
-  }
+  for (int row = 0; row < cm->mb_rows; ++row) FilterRow(cm, frame_type, row, row > 0, false);
 }
 
 void vp8_loop_filter_frame_yonly(vp8_common* cm, const vp8_macroblockd* xd, int level) {
   vp8_loop_filter_frame_init(cm, xd, level);
-  FilterLuma(cm, 0, cm->mb_rows, false);
+  for (int row = 0; row < cm->mb_rows; ++row) FilterRow(cm, cm->frame_type, row, row > 0, true);
 }
 
 void vp8_loop_filter_partial_frame(vp8_common* cm, const vp8_macroblockd* xd, int level) {
   vp8_loop_filter_frame_init(cm, xd, level);
-  FilterLuma(cm, cm->frame_to_show->y_height / 32, std::max(cm->mb_rows / 8, 1), true);
+  const int first = cm->frame_to_show->y_height / 32;
+  for (int row = first; row < first + std::max(cm->mb_rows / 8, 1); ++row) {
+    FilterRow(cm, cm->frame_type, row, true, true);
+  }
 }
 
 }  // namespace OrvanRTC

@@ -36,25 +36,20 @@ void vp8_loop_filter_init(vp8_common* cm);
 void vp8_loop_filter_update_sharpness(vp8_loop_filter_info_n* lfi, int sharpness);
 void vp8_loop_filter_frame_init(vp8_common* cm, const vp8_macroblockd* xd, int default_level);
 
-inline int vp8_loop_filter_level(const vp8_loop_filter_info_n& lfi, const vp8_mode_info& info) {
-  return lfi.lvl[info.segment_id][info.ref_frame][lfi.mode_lf_lut[info.mode]];
-}
 inline vp8_loop_filter_info vp8_loop_filter_limits(const vp8_loop_filter_info_n& lfi, int level,
                                                    vp8_frame_type frame_type) {
   return {lfi.mblim[level], lfi.blim[level], lfi.lim[level],
           lfi.hev_thr[lfi.hev_thr_lut[frame_type][level]]};
 }
-inline bool vp8_filters_inner_edges(const vp8_mode_info& info) {
-  return !info.mb_skip_coeff || info.mode == B_PRED || info.mode == SPLITMV;
-}
+
+// One macroblock, whose first samples the pointers name; u and v may be null. The edges to the left
+// and above are those of the picture for some.
+void vp8_loop_filter_mb(const vp8_common* cm, vp8_frame_type frame_type, const vp8_mode_info& info,
+                        bool left_edge, bool top_edge, int y_stride, int uv_stride, uint8_t* y,
+                        uint8_t* u, uint8_t* v);
 
 // The whole of frame_to_show, at the frame's level.
 void vp8_loop_filter_frame(vp8_common* cm, const vp8_macroblockd* xd, vp8_frame_type frame_type);
-// One macroblock row, whose first samples the pointers name; after vp8_loop_filter_frame_init.
-void vp8_loop_filter_row(vp8_common* cm, const vp8_mode_info* mode_info_row, int mb_row,
-                         int y_stride, int uv_stride, uint8_t* y, uint8_t* u, uint8_t* v);
-void vp8_loop_filter_row_simple(vp8_common* cm, const vp8_mode_info* mode_info_row, int mb_row,
-                                int y_stride, uint8_t* y);
 // For the search of a level: luma alone, of the frame or of an eighth of its rows in the middle.
 void vp8_loop_filter_frame_yonly(vp8_common* cm, const vp8_macroblockd* xd, int level);
 void vp8_loop_filter_partial_frame(vp8_common* cm, const vp8_macroblockd* xd, int level);

@@ -1,0 +1,169 @@
+// Whole streams through the decoder.
+#include "vp8/decoder/vp8_decoder.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdint>
+#include <cstdlib>
+#include <string>
+#include <vector>
+
+#include "tests/vp8/vp8_streams.h"
+#include "vp8/kernels/vp8_kernels.h"
+
+namespace OrvanRTC {
+namespace {
+
+// Kernels of some feature word for the life of the object.
+class WithCaps {
+ public:
+  explicit WithCaps(uint32_t caps) {
+    vp8_rtcd();
+    vp8_rtcd_setup(caps);
+  }
+  ~WithCaps() { vp8_rtcd_setup(vp8_detect_simd_caps()); }
+};
+
+void ExpectStream(const NoiseStream& stream, uint32_t threads = 1) {
+  SCOPED_TRACE("version " + std::to_string(stream.format.version));
+  TestDecoder decoder(VID_CODEC_STANDARD_MODE, threads);
+  const std::vector<Vp8Frame> frames = stream.Bytes();
+  uint32_t output_digest = 0;
+  for (size_t i = 0; i < frames.size(); ++i) {
+    ASSERT_EQ(VID_CODEC_OK, decoder.Decode(frames[i])) << "frame " << i;
+    ASSERT_EQ(stream.frames[i].digest, DigestOf(*decoder.Shown())) << "frame " << i;
+    const vid_image_t* const output = decoder.Output();
+    ASSERT_NE(nullptr, output);
+    output_digest = DigestOf(*output);
+  }
+  EXPECT_EQ(stream.output_digest, output_digest);
+}
+
+TEST(Vp8DecoderTest, NoiseIsTheSamePictureOnEveryProcessor) {
+  for (const uint32_t caps : {0x0u, 0x1u, 0x04u, 0x14u, 0x3cu, vp8_detect_simd_caps()}) {
+    SCOPED_TRACE("features " + std::to_string(caps));
+    const WithCaps kernels(caps & vp8_detect_simd_caps());
+    for (const NoiseStream& stream : NoiseStreams()) ExpectStream(stream);
+  }
+}
+
+TEST(Vp8DecoderTest, RowThreadsMakeTheSamePicture) {
+  for (int round = 0; round < 20; ++round) {
+    for (const NoiseStream& stream : NoiseStreams()) ExpectStream(stream, 4);
+  }
+}
+
+bool IsFlat(const uint8_t* plane, int stride, int width, int height, int value) {
+  for (int row = 0; row < height; ++row) {
+    if (std::any_of(plane + row * stride, plane + row * stride + width,
+                    [value](uint8_t sample) { return sample != value; })) {
+      return false;
+    }
+  }
+  return true;
+}
+
+TEST(Vp8DecoderTest, FramesNameWhatTheyBuildOn) {
+  TestDecoder standard;
+  ASSERT_EQ(VID_CODEC_OK, standard.Decode(FromHex(kStandardFrame)));
+  ASSERT_EQ(32, standard.Shown()->y_width);
+  EXPECT_TRUE(IsFlat(standard.Shown()->y_buffer, standard.Shown()->y_stride, 32, 16, 133));
+
+  TestDecoder decoder(VID_CODEC_FRAME_ID_MODE);
+  EXPECT_EQ(VID_CODEC_NO_INSTANCE, decoder.Decode(FromHex(HandMadeFrames()[1].hex)));
+  for (const HandMadeFrame& frame : HandMadeFrames()) {
+    SCOPED_TRACE(frame.hex);
+    ASSERT_EQ(frame.result, decoder.Decode(FromHex(frame.hex)));
+    EXPECT_EQ(frame.frame_id, decoder.context.extra.frame_id);
+    EXPECT_EQ(frame.last_ref_frame_id, decoder.Common().last_ref_frame_id);
+    ASSERT_EQ(frame.y >= 0, decoder.Output() != nullptr);
+    if (frame.y < 0) continue;
+    const yv12_buffer_config& shown = *decoder.Shown();
+    const int half = shown.y_width / 2;
+    EXPECT_TRUE(IsFlat(shown.y_buffer, shown.y_stride, half, 16, frame.y));
+    EXPECT_TRUE(IsFlat(shown.y_buffer + half, shown.y_stride, half, 16,
+                       frame.right_y >= 0 ? frame.right_y : frame.y));
+    EXPECT_TRUE(IsFlat(shown.u_buffer, shown.uv_stride, half, 8, frame.u));
+    EXPECT_TRUE(IsFlat(shown.v_buffer, shown.uv_stride, half, 8, frame.v));
+  }
+}
+
+// A refused frame, fifty times, leaves the stream as it was.
+TEST(Vp8DecoderTest, BadFramesChangeNothing) {
+  const NoiseStream& stream = NoiseStreams()[0];
+  const std::vector<Vp8Frame> frames = stream.Bytes();
+  const auto with = [&](size_t position, std::initializer_list<uint8_t> bytes) {
+    Vp8Frame frame = frames[0];
+    std::copy(bytes.begin(), bytes.end(), frame.begin() + position);
+    return frame;
+  };
+  const struct {
+    const char* name;
+    Vp8Frame frame;
+    vid_codec_err_t result;
+    const char* text;
+  } cases[] = {
+      {"start code", with(3, {0x9d, 0x01, 0x2b, 64}), VID_CODEC_UNSUP_BITSTREAM, nullptr},
+      {"no width", with(6, {0, 0}), VID_CODEC_CORRUPT_FRAME, "Invalid frame width"},
+      {"no height", with(8, {0, 0}), VID_CODEC_CORRUPT_FRAME, "Invalid frame height"},
+      {"6.9 GB", with(6, {0xff, 0x3f, 0xff, 0x3f}), VID_CODEC_MEM_ERROR,
+       "Failed to allocate frame buffers"},
+  };
+  TestDecoder decoder;
+  for (const auto& c : cases) {  // also before there is a stream
+    EXPECT_NE(VID_CODEC_OK, decoder.Decode(c.frame)) << c.name;
+  }
+  for (size_t i = 0; i < frames.size(); ++i) {
+    ASSERT_EQ(VID_CODEC_OK, decoder.Decode(frames[i]));
+    ASSERT_EQ(stream.frames[i].digest, DigestOf(*decoder.Shown()));
+    for (const auto& c : cases) {
+      SCOPED_TRACE(c.name);
+      for (int n = 0; n < 50; ++n) ASSERT_EQ(c.result, decoder.Decode(c.frame));
+      if (c.text) {
+        EXPECT_STREQ(c.text, decoder.context.priv->err_detail);
+      }
+    }
+    vid_codec_stream_info_t info;
+    ASSERT_EQ(VID_CODEC_OK, vid_codec_vp8_dx()->dec.get_si(decoder.context.priv, &info));
+    EXPECT_EQ(75u, info.w);
+    EXPECT_EQ(50u, info.h);
+  }
+}
+
+TEST(Vp8DecoderTest, TruncatedFramesAreNotReadBeyondTheirEnd) {
+  const Vp8Frame key = FromHex(HandMadeFrames()[0].hex);
+  const Vp8Frame resized = FromHex(HandMadeFrames()[6].hex);
+  TestDecoder decoder(VID_CODEC_FRAME_ID_MODE);
+  ASSERT_EQ(VID_CODEC_OK, decoder.Decode(key));
+  for (const Vp8Frame* whole : {&key, &resized}) {
+    for (size_t size = 1; size < 10; ++size) {
+      if (whole == &resized && size > 2 && size < 6) continue;  // an inter frame without a size
+      // A block of its own shows the address sanitizer every byte behind it.
+      EXPECT_EQ(VID_CODEC_CORRUPT_FRAME,
+                decoder.Decode(Vp8Frame(whole->data(), whole->data() + size)))
+          << size;
+      EXPECT_STREQ("Truncated packet", decoder.context.priv->err_detail);
+    }
+  }
+}
+
+// A frame may come in pieces, also with a partition in each.
+TEST(Vp8DecoderTest, FragmentsMakeAFrame) {
+  const NoiseStream& stream = NoiseStreams()[1];
+  const Vp8Frame frame = stream.Bytes()[0];
+  const size_t first_partition_end = 10 + 400 + 3 * 3;
+  for (const size_t step : {frame.size(), size_t{1000}, size_t{2000}}) {
+    TestDecoder decoder(VID_CODEC_STANDARD_MODE | VID_CODEC_USE_INPUT_FRAGMENTS);
+    for (size_t at = 0, end = first_partition_end; at < frame.size(); at = end, end += step) {
+      end = std::min(end, frame.size());
+      ASSERT_EQ(VID_CODEC_OK,
+                vid_codec_decode(&decoder.context, frame.data() + at, end - at, nullptr, 0));
+    }
+    ASSERT_EQ(VID_CODEC_OK, vid_codec_decode(&decoder.context, nullptr, 0, nullptr, 0));
+    EXPECT_EQ(stream.frames[0].digest, DigestOf(*decoder.Shown()));
+  }
+}
+
+}  // namespace
+}  // namespace OrvanRTC
