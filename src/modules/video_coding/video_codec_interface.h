@@ -157,7 +157,8 @@ struct VideoEncoderStatistics {
   int32_t largest_interval_ms = 0;  // between two delivered frames
 };
 
-// 0 or positive on success, negative on failure.
+// 0 or positive on success, negative on failure. One thread at a time calls an encoder; only
+// EncoderStatistics and EncoderConfigParameters may come from another one, also during Encode.
 class VideoEncoder {
  public:
   virtual ~VideoEncoder() = default;
