@@ -35,7 +35,6 @@ TEST(VideoCodecSettings, PicturesGoOnAfterAModeSwitch) {
   for (const int32_t index : {7, 0, 6, 1, 7}) {
     SCOPED_TRACE(index);
     EXPECT_EQ(loop.engine->setCodec(index), 0);
-    if (index < 6) continue;  // raw pictures have no standard mode
     const int before = loop.Pictures();
     for (int i = 0; i < 100 && loop.Pictures() == before; ++i) {
       loop.Push(64, 48, 100);
