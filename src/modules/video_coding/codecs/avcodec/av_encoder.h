@@ -1,0 +1,96 @@
+// The video encoder for H.264: a main stream and, while the engine sends two, a small second one.
+#ifndef MODULES_VIDEO_CODING_CODECS_AVCODEC_AV_ENCODER_H_
+#define MODULES_VIDEO_CODING_CODECS_AVCODEC_AV_ENCODER_H_
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "h264_encoder/h264enc.h"
+#include "modules/video_coding/codecs/avcodec/call_control.h"
+#include "modules/video_coding/codecs/encoder_counters.h"
+#include "modules/video_coding/codecs/receiver_feedback_set.h"
+#include "modules/video_coding/video_codec_interface.h"
+
+namespace OrvanRTC {
+
+// Belongs to the encode thread; only EncoderStatistics may be called on any other beside it.
+class AVEncoder final : public VideoEncoder {
+ public:
+  AVEncoder() = default;
+
+  int32_t InitEncode(const VideoCodec* settings, int32_t cores, uint32_t max_payload_size) override;
+  // Does not read the wanted types: SetEncoderMode asks for a key frame.
+  int32_t Encode(const I420VideoFrame& frame, const CodecSpecificInfo* info,
+                 const std::vector<VideoFrameType>& types) override;
+  int32_t RegisterEncodeCompleteCallback(EncodedImageCallback* callback) override;
+  int32_t Release() override;
+
+  int32_t SetTargetBitrate(int32_t frame_rate) override;
+  int32_t setMaxBitrate(int32_t kbps) override;
+  int32_t SetSendFecLevel(int32_t level) override;
+  int32_t SetFecMode(int32_t mode, int32_t interval_ms) override;
+  int32_t RegisterCodecObserver(CodecObserver* observer) override;
+  int32_t AddStream(uint32_t uid, const std::shared_ptr<BcManager>& manager) override;
+  int32_t RemoveStream(uint32_t uid) override;
+  int32_t ClearStreams() override;
+  int32_t SetEncoderMode(int32_t mode) override;
+  int32_t EncoderStatistics(VideoEncoderStatistics* statistics) override;
+
+  // Without a meaning here.
+  int32_t SetChannelParameters(uint32_t, int32_t) override { return kVcmOk; }
+  int32_t SetRates(uint32_t, uint32_t) override { return kVcmOk; }
+  int32_t EnablePeriodicKeyFrames(bool) override { return kVcmError; }
+  int32_t EncoderConfigParameters(uint8_t*, int32_t) override { return kVcmOk; }
+  int32_t StartYuvTestInput(const char*) override { return kVcmOk; }
+  int32_t StopYuvTestInput() override { return kVcmOk; }
+
+ private:
+  struct CloseSession {
+    void operator()(h264enc_t* session) const { h264enc_close(session); }
+  };
+  using Session = std::unique_ptr<h264enc_t, CloseSession>;
+  struct Stream {
+    h264enc_settings_t settings = {};
+    Session session;
+  };
+  // What an encoder that is opened for another size takes over.
+  struct CarriedState {
+    int32_t bitrate_fast, bitrate_slow, frame, frame_num, input;
+  };
+
+  int32_t EncodeMain(const I420VideoFrame& frame);
+  int32_t EncodeSecond(const I420VideoFrame& frame);
+  // Bytes at `data`, or as h264enc_encode.
+  int32_t Code(const Stream& stream, const I420VideoFrame& picture, const uint8_t** data);
+  int32_t Deliver(const Stream& stream, const I420VideoFrame& frame, std::span<const uint8_t> data);
+  void ReportCoded(const H264CallControl::CodedPicture& picture,
+                   const H264CallControl::Decision& decision);
+
+  bool AcceptsSize(const I420VideoFrame& frame);
+  bool ReopenEncoder();
+  void StartMain();
+  void MoveRateClass();
+  void FollowSuggestion();
+
+  std::atomic<bool> initialised_{false};
+  Stream main_;
+  Stream second_;  // without a session when it could not be opened
+  int32_t width_ = 0;
+  int32_t height_ = 0;
+  std::optional<CarriedState> carried_;  // the main encoder is to be opened anew
+  I420VideoFrame second_picture_;
+
+  ReceiverFeedbackSet receivers_;
+  H264CallControl control_{&receivers_};  // counts in the custom codec mode
+  int32_t target_kbps_ = 0;               // counts in the standard mode
+  EncodedImageCallback* callback_ = nullptr;
+  CodecObserver* observer_ = nullptr;
+  EncoderCounters counters_;
+};
+
+}  // namespace OrvanRTC
+
+#endif  // MODULES_VIDEO_CODING_CODECS_AVCODEC_AV_ENCODER_H_
