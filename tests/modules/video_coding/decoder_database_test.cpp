@@ -3,47 +3,10 @@
 
 #include "modules/video_coding/main/receiving/decoder_database.h"
 #include "modules/video_coding/main/timing/timing.h"
+#include "tests/modules/video_coding/receiving/scripted_decoder.h"
 
 namespace OrvanRTC {
 namespace {
-
-// Gives back pictures without content, or the answer that it is told.
-class ScriptedDecoder final : public VideoDecoder {
- public:
-  explicit ScriptedDecoder(int* released = nullptr) : released_(released) {}
-  int32_t InitDecode(const VideoCodec*, int32_t) override { return init_result; }
-  int32_t Decode(const EncodedImage& image, bool, const FragmentationHeader*,
-                 const CodecSpecificInfo*, int64_t) override {
-    if (answer != 0) return answer;
-    I420VideoFrame frame;
-    frame.SetTimestamp(image.timestamp);
-    return callback_->Decoded(5, frame);
-  }
-  int32_t RegisterDecodeCompleteCallback(DecodeCompleteCallback* callback) override {
-    callback_ = callback;
-    return 0;
-  }
-  int32_t Release() override {
-    if (released_) ++*released_;
-    return 0;
-  }
-  int32_t Reset() override { return 0; }
-  int32_t SetCodecConfigParameters(const uint8_t*, int32_t) override { return 0; }
-  std::unique_ptr<VideoDecoder> CloneDecoder() override {
-    return std::make_unique<ScriptedDecoder>(released_);
-  }
-  void SetStreamId(int32_t) override {}
-  void SetPendingDecoderSetting(const std::shared_ptr<BcManager>&) override {}
-  void NotifyDecoder() override {}
-  int32_t TakeDecodeTime() override { return 0; }
-
-  int32_t init_result = 0;
-  int32_t answer = 0;
-
- private:
-  DecodeCompleteCallback* callback_ = nullptr;
-  int* const released_;
-};
 
 class DecoderDatabase : public ::testing::Test, public VCMReceiveCallback {
  public:
@@ -65,8 +28,7 @@ class DecoderDatabase : public ::testing::Test, public VCMReceiveCallback {
   VCMTiming timing_{&clock_, 0, 1};
   VCMDecodedFrameCallback callback_{&timing_, &clock_};
   std::vector<std::pair<uint32_t, int64_t>> pictures_;
-  int released_ = 0;
-  ScriptedDecoder external_{&released_};  // outlives the database
+  ScriptedDecoder external_;  // outlives the database
   VCMDecoderDatabase database_{0};
 };
 
@@ -111,10 +73,10 @@ TEST_F(DecoderDatabase, LeavesExternalDecodersToTheirOwner) {
 
   const std::unique_ptr<VCMGenericDecoder> copy = database_.CreateDecoderCopy();
   ASSERT_NE(copy, nullptr);
-  released_ = 0;
+  external_.releases = 0;
   EXPECT_FALSE(database_.DeregisterExternalDecoder(127));
   EXPECT_TRUE(database_.DeregisterExternalDecoder(100));
-  EXPECT_EQ(released_, 1);
+  EXPECT_EQ(external_.releases, 1);
   EXPECT_FALSE(database_.HasReceiveCodecs());
   database_.CopyDecoder(*copy);
   EXPECT_EQ(database_.CurrentDecoder(), nullptr) << "there is none to take the state over";
@@ -125,6 +87,7 @@ TEST_F(DecoderDatabase, PicturesComeOutAtTheirTime) {
   database_.RegisterExternalDecoder(&external_, 100, true);
   VCMGenericDecoder* const decoder = database_.GetDecoder(100, &callback_);
   ASSERT_NE(decoder, nullptr);
+  decoder->SetStreamId(5);
   EncodedImage image;
   for (const int32_t answer : {0, -1, 1, 2, 0}) {
     image.timestamp += 3000;

@@ -96,19 +96,18 @@ TEST_F(MissingPacketsTest, WaitsNotTooLongForAFrame) {
   EXPECT_EQ(List(), Numbers{11}) << "the newest key frame goes on";
 }
 
-// A packet whose number makes the list too long takes its own frame along.
-TEST_F(MissingPacketsTest, FrameThatIsDroppedWhileItGrowsIsInOnePlaceOnly) {
-  for (int round = 0; round < 400; ++round) {
-    const uint32_t timestamp = 3000u * static_cast<uint32_t>(round + 1);
-    const auto number = static_cast<uint16_t>(1000 * round);
-    Insert({.timestamp = timestamp, .number = number, .first = true});
-    Insert({.timestamp = timestamp, .number = static_cast<uint16_t>(number + 600), .last = true});
-  }
-  buffer_.Flush();
+// A frame may be thrown away by its own last packet, whose number makes another one too old.
+TEST_F(MissingPacketsTest, DroppedFrameIsNotUsedTwice) {
+  buffer_.SetNackSettings(1000, 450, 0);
+  InsertFrame(10, kVideoFrameKey);
+  Insert({.timestamp = 6000000, .number = 461, .first = true});
+  Insert({.timestamp = 6003000, .number = 300, .first = true, .type = kVideoFrameKey});
+  EXPECT_EQ(Insert({.timestamp = 6000000, .number = 462, .last = true}), kNoError);
   std::vector<VCMFrameBuffer*> frames;
-  for (uint16_t number = 0; number < 20; ++number) {
+  for (uint16_t number = 463; number < 480; ++number) {
     InsertFrame(number, kVideoFrameKey);
     frames.push_back(buffer_.ExtractFrame(Timestamp(number)));
+    ASSERT_NE(frames.back(), nullptr);
     EXPECT_EQ(std::count(frames.begin(), frames.end(), frames.back()), 1);
   }
 }

@@ -224,7 +224,7 @@ bool VCMJitterBuffer::IsContinuousInState(const VCMFrameBuffer& frame,
                                           const VCMDecodingState& state) const {
   if (error_mode_ == kWithErrors) return true;
   const bool ready = frame.GetState() == kStateComplete || frame.GetState() == kStateDecodable;
-  return ready && state.ContinuousFrame(frame) && !PassesKeyFrame(frame, state);
+  return ready && state.ContinuousFrame(frame);
 }
 
 bool VCMJitterBuffer::IsContinuous(const VCMFrameBuffer& frame) const {
@@ -239,14 +239,14 @@ bool VCMJitterBuffer::IsContinuous(const VCMFrameBuffer& frame) const {
 }
 
 // Whatever comes behind a key frame refers to it, also while packets of it are missing.
-bool VCMJitterBuffer::PassesKeyFrame(const VCMFrameBuffer& frame,
-                                     const VCMDecodingState& state) const {
+bool VCMJitterBuffer::PassesKeyFrame(const VCMFrameBuffer& frame) const {
   if (frame.IsKeyFrame() || error_mode_ == kWithErrors) return false;
-  return std::any_of(
-      incomplete_frames_.begin(), incomplete_frames_.end(), [&](const VCMFrameBuffer* other) {
-        return other->IsKeyFrame() && other->GetState() == kStateIncomplete &&
-               !state.IsOldFrame(*other) && IsNewerTimestamp(frame.Timestamp(), other->Timestamp());
-      });
+  return std::any_of(incomplete_frames_.begin(), incomplete_frames_.end(),
+                     [&](const VCMFrameBuffer* other) {
+                       return other->IsKeyFrame() && other->GetState() == kStateIncomplete &&
+                              !last_decoded_.IsOldFrame(*other) &&
+                              IsNewerTimestamp(frame.Timestamp(), other->Timestamp());
+                     });
 }
 
 // With all those behind it that waited for it.
@@ -268,9 +268,9 @@ void VCMJitterBuffer::InsertDecodable(VCMFrameBuffer* new_frame) {
 }
 
 VCMFrameBuffer* VCMJitterBuffer::NextFrame() const {
-  const auto next = std::find_if(
-      decodable_frames_.begin(), decodable_frames_.end(),
-      [this](const VCMFrameBuffer* frame) { return !PassesKeyFrame(*frame, last_decoded_); });
+  const auto next =
+      std::find_if(decodable_frames_.begin(), decodable_frames_.end(),
+                   [this](const VCMFrameBuffer* frame) { return !PassesKeyFrame(*frame); });
   return next == decodable_frames_.end() ? nullptr : *next;
 }
 

@@ -95,7 +95,7 @@ class VCMJitterBuffer {
 
   bool IsContinuousInState(const VCMFrameBuffer& frame, const VCMDecodingState& state) const;
   bool IsContinuous(const VCMFrameBuffer& frame) const;
-  bool PassesKeyFrame(const VCMFrameBuffer& frame, const VCMDecodingState& state) const;
+  bool PassesKeyFrame(const VCMFrameBuffer& frame) const;
   void InsertDecodable(VCMFrameBuffer* frame);
   VCMFrameBuffer* NextFrame() const;
   VCMNextFrame Describe(const VCMFrameBuffer& frame) const;
