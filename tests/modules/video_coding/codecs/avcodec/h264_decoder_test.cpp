@@ -3,15 +3,12 @@
 
 #include <gtest/gtest.h>
 
-#include <cstring>
-#include <functional>
-#include <map>
 #include <random>
 #include <span>
 #include <vector>
 
-#include "modules/vbfec/back_channel/bc_manager.h"
 #include "tests/modules/video_coding/codecs/avcodec/handmade_units.h"
+#include "tests/modules/video_coding/codecs/viewer.h"
 #include "tools/h264_judge/trial.h"
 
 namespace OrvanRTC {
@@ -19,15 +16,9 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-class Viewer : public DecodeCompleteCallback, public DecodeResultObserver {
+class H264Viewer : public Viewer {
  public:
-  Viewer() {
-    const VideoCodec settings;
-    EXPECT_EQ(decoder.InitDecode(&settings, 1), kVcmOk);
-    decoder.RegisterDecodeCompleteCallback(this);
-    decoder.SetStreamId(77);
-    decoder.SetPendingDecoderSetting(manager);
-  }
+  H264Viewer() : Viewer(std::make_unique<AVDecoder>()) {}
 
   int32_t Decode(std::span<const uint8_t> unit, int number, bool complete = true) {
     EncodedImage image;
@@ -36,36 +27,8 @@ class Viewer : public DecodeCompleteCallback, public DecodeResultObserver {
     image.timestamp = 90 * static_cast<uint32_t>(number);
     CodecSpecificInfo info;
     info.h264.frameNumber = static_cast<uint32_t>(number);
-    shown = {};
-    return decoder.Decode(image, false, nullptr, &info, 0);
+    return Viewer::Decode(image, &info);
   }
-
-  int32_t Decoded(int32_t module_id, I420VideoFrame& frame) override {
-    EXPECT_EQ(module_id, 77);
-    timestamp = frame.Timestamp();
-    shown = DrawnPicture(frame.Width(), frame.Height());
-    for (const PlaneType type : {kYPlane, kUPlane, kVPlane}) {
-      const int width = type == kYPlane ? shown.width : shown.ChromaWidth();
-      const int height = type == kYPlane ? shown.height : shown.ChromaHeight();
-      for (int y = 0; y < height; ++y) {
-        std::memcpy(&shown.plane[type][static_cast<size_t>(y) * width],
-                    frame.Buffer(type) + static_cast<ptrdiff_t>(y) * frame.Stride(type), width);
-      }
-    }
-    return 0;
-  }
-  int32_t OnReferenceFrameDecoded(uint64_t) override { return 0; }
-  int32_t OnFrameDecoded(uint64_t) override { return 0; }
-
-  void OnDecodingResult(bool idr_frame, int32_t result) override {
-    reports.emplace_back(idr_frame, result);
-  }
-
-  AVDecoder decoder;
-  const std::shared_ptr<BcManager> manager = std::make_shared<BcManager>();
-  DrawnPicture shown;  // empty when the last unit gave none
-  uint32_t timestamp = 0;
-  std::vector<std::pair<bool, int32_t>> reports;
 };
 
 h264enc_t* OpenEncoder(int usage, int width, int height) {
@@ -89,7 +52,7 @@ TEST(H264Decoder, ShowsABroadcastWithoutTheLostPictures) {
   constexpr int kWidth = 178, kHeight = 98;  // cropped in both directions
   const DrawnClip clip("pan", kWidth, kHeight);
   h264enc_t* const encoder = OpenEncoder(kH264UsageBroadcast, kWidth, kHeight);
-  Viewer viewer;
+  H264Viewer viewer;
   for (int i = 0; i < 40; ++i) {
     const std::span<const uint8_t> unit = Encode(encoder, clip.Draw(i));
     ASSERT_FALSE(unit.empty());
@@ -107,7 +70,7 @@ TEST(H264Decoder, ShowsNoPictureWhoseReferencesAreMissing) {
   const DrawnClip clip("pan", 176, 96);
   h264enc_t* const encoder = OpenEncoder(kH264UsageCall, 176, 96);
   h264enc_control(encoder, kH264SetSyncInterval, 6, nullptr);
-  Viewer viewer;
+  H264Viewer viewer;
   std::mt19937 random(3);
   std::vector<int> good;
   int arrived = 0, shown = 0;
@@ -143,34 +106,33 @@ TEST(H264Decoder, ShowsNoPictureWhoseReferencesAreMissing) {
 TEST(H264Decoder, WaitsForAnIntraPictureAfterDamageAndReset) {
   const DrawnClip clip("pan", 176, 96);
   h264enc_t* const encoder = OpenEncoder(kH264UsageExtraStream, 176, 96);
-  const auto viewer = std::make_shared<Viewer>();
-  viewer->manager->SetFecDecoder(viewer);
-  using Result = std::pair<bool, int32_t>;
+  H264Viewer viewer;
   for (int i = 0; i < 16; ++i) {
     const bool intra = i == 0 || i == 6 || i == 12;
     if (intra) h264enc_control(encoder, kH264RequestKeyFrame, 0, nullptr);
     std::span<const uint8_t> unit = Encode(encoder, clip.Draw(i));
     const bool waits = (i >= 3 && i < 6) || (i >= 9 && i < 12);
     if (i == 3) unit = unit.first(unit.size() / 2);
-    if (i == 9) viewer->decoder.Reset();
-    EXPECT_EQ(viewer->Decode(unit, i), waits ? kVcmError : kVcmOk) << i;
-    EXPECT_EQ(viewer->reports.back(), waits ? Result(false, kVcmError) : Result(intra, kVcmOk))
+    if (i == 9) viewer.decoder->Reset();
+    EXPECT_EQ(viewer.Decode(unit, i), waits ? kVcmError : kVcmOk) << i;
+    EXPECT_EQ(viewer.reports.back(),
+              waits ? Viewer::Report(false, kVcmError) : Viewer::Report(intra, kVcmOk))
         << i;
   }
   h264enc_close(encoder);
 
   const Bytes unit = {0, 0, 1, 9, 1};
-  viewer->reports.clear();
-  EXPECT_EQ(viewer->Decode({}, 1), kVcmParameterError);
-  EXPECT_EQ(viewer->Decode(unit, 1, false), kVcmParameterError);
-  EXPECT_EQ(viewer->Decode(unit, 1), kVcmError);  // without a picture
-  viewer->decoder.Release();
-  EXPECT_EQ(viewer->Decode(unit, 1), kVcmUninitialized);
-  EXPECT_EQ(viewer->decoder.Reset(), kVcmUninitialized);
-  EXPECT_EQ(viewer->reports, (std::vector<Result>{{false, kVcmParameterError},
-                                                  {false, kVcmParameterError},
-                                                  {false, kVcmError},
-                                                  {false, kVcmUninitialized}}));
+  viewer.reports.clear();
+  EXPECT_EQ(viewer.Decode({}, 1), kVcmParameterError);
+  EXPECT_EQ(viewer.Decode(unit, 1, false), kVcmParameterError);
+  EXPECT_EQ(viewer.Decode(unit, 1), kVcmError);  // without a picture
+  viewer.decoder->Release();
+  EXPECT_EQ(viewer.Decode(unit, 1), kVcmUninitialized);
+  EXPECT_EQ(viewer.decoder->Reset(), kVcmUninitialized);
+  EXPECT_EQ(viewer.reports, (std::vector<Viewer::Report>{{false, kVcmParameterError},
+                                                         {false, kVcmParameterError},
+                                                         {false, kVcmError},
+                                                         {false, kVcmUninitialized}}));
 }
 
 // One macroblock of plain samples in each format; grey ones come out in the format of the others.
@@ -198,7 +160,7 @@ TEST(H264Decoder, ShowsOnlyTheFormatOfItsFrames) {
     slice.Code(0).Code(7).Code(0).Fixed(0, 4).Code(0).Fixed(0, 2).Code(0);
     slice.Code(25).AlignWithZeros();
     for (int i = 0; i < c.samples; ++i) slice.Fixed(100 << (c.bit_depth - 8), c.bit_depth);
-    Viewer viewer;
+    H264Viewer viewer;
     const handmade::Unit unit = handmade::operator+(
         handmade::operator+(sps.InUnit(0x67), handmade::Pps()), slice.InUnit(0x65));
     EXPECT_EQ(viewer.Decode(unit, 1), c.u.empty() ? kVcmError : kVcmOk) << c.chroma_format;

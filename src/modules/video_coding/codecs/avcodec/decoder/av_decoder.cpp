@@ -1,10 +1,9 @@
 #include "modules/video_coding/codecs/avcodec/decoder/av_decoder.h"
 
-#include <libyuv.h>
-
 #include <utility>
 
 #include "modules/vbfec/back_channel/bc_manager.h"
+#include "modules/video_coding/codecs/copy_picture.h"
 #include "system_wrappers/tick_time.h"
 
 namespace OrvanRTC {
@@ -42,7 +41,10 @@ int32_t AVDecoder::Decode(const EncodedImage& image, bool, const FragmentationHe
   const int64_t start_ms = TickTime::NowMs();
   const bool complete = DecodePicture(image, info ? info->h264.frameNumber : 0, &picture);
   decode_time_ms_ += TickTime::NowMs() - start_ms;
-  if (!complete || !CopyPicture(picture)) return Report(false, kVcmError);
+  if (!complete ||
+      !CopyPicture(picture.plane, picture.stride, picture.width, picture.height, &decoded_image_)) {
+    return Report(false, kVcmError);
+  }
   Report(picture.intra, kVcmOk);
   decoded_image_.SetTimestamp(image.timestamp);
   callback_->Decoded(stream_id_, decoded_image_);
@@ -64,17 +66,6 @@ bool AVDecoder::DecodePicture(const EncodedImage& image, uint32_t frame_number,
   const bool intact = avdec_decode(decoder_, image.data, picture) == 1 && picture->intact;
   if (!intact) parser_.references.MarkDamaged();
   return decodable && intact;
-}
-
-bool AVDecoder::CopyPicture(const DecodedPicture& picture) {
-  const int chroma_width = (picture.width + 1) / 2;
-  return decoded_image_.AllocateEmpty(picture.width, picture.height, picture.width, chroma_width,
-                                      chroma_width) == 0 &&
-         libyuv::I420Copy(picture.plane[0], picture.stride[0], picture.plane[1], picture.stride[1],
-                          picture.plane[2], picture.stride[2], decoded_image_.Buffer(kYPlane),
-                          decoded_image_.Stride(kYPlane), decoded_image_.Buffer(kUPlane),
-                          decoded_image_.Stride(kUPlane), decoded_image_.Buffer(kVPlane),
-                          decoded_image_.Stride(kVPlane), picture.width, picture.height) == 0;
 }
 
 int32_t AVDecoder::Report(bool intra_picture, int32_t result) {

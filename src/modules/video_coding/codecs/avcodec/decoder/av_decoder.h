@@ -35,7 +35,6 @@ class AVDecoder final : public VideoDecoder {
  private:
   int32_t CheckInput(const EncodedImage& image) const;
   bool DecodePicture(const EncodedImage& image, uint32_t frame_number, DecodedPicture* picture);
-  bool CopyPicture(const DecodedPicture& picture);
   int32_t Report(bool intra_picture, int32_t result);  // returns the result
 
   VideoCodec settings_;
