@@ -8,7 +8,7 @@
 
 namespace OrvanRTC {
 
-// One 4x4 block. The tables hold 16 values in raster order, aligned to 16 bytes.
+// One 4x4 block. The tables hold 16 values in raster order.
 struct vp8_block {
   int16_t* src_diff;  // residual
   int16_t* coeff;

@@ -18,7 +18,8 @@ struct vp8_entropy_context {
 };
 static_assert(sizeof(vp8_entropy_context) == 9);
 
-// Eighths of a sample; reads from 2 before to 3 after the block when an offset is not 0.
+// Offsets in eighths of a sample. Reads from 2 rows above to 3 below the block, and 16 samples from 2
+// before every eighth column on.
 using vp8_subpixel_predict_fn = void (*)(const uint8_t* source, int source_stride, int xoffset,
                                          int yoffset, uint8_t* dst, int dst_stride);
 

@@ -20,6 +20,20 @@ void vp8_init_sad(vp8_kernel_table* table);
 void vp8_init_variance(vp8_kernel_table* table);
 void vp8_init_residual(vp8_kernel_table* table);
 
+void vp8_init_interpolation_sse2(vp8_kernel_table* table);
+void vp8_init_intra_prediction_sse2(vp8_kernel_table* table);
+void vp8_init_inverse_transforms_sse2(vp8_kernel_table* table);
+void vp8_init_loop_filters_sse2(vp8_kernel_table* table);
+void vp8_init_postproc_sse2(vp8_kernel_table* table);
+void vp8_init_residual_sse2(vp8_kernel_table* table);
+void vp8_init_sad_sse2(vp8_kernel_table* table);
+void vp8_init_variance_sse2(vp8_kernel_table* table);
+
+void vp8_init_interpolation_ssse3(vp8_kernel_table* table);
+void vp8_init_postproc_ssse3(vp8_kernel_table* table);
+
+void vp8_init_sad_sse41(vp8_kernel_table* table);
+
 }  // namespace OrvanRTC
 
 #endif  // VP8_KERNELS_VARIANTS_H_

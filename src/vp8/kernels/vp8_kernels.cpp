@@ -33,7 +33,22 @@ void vp8_init_kernels(vp8_kernel_table* table, CpuFeatures features) {
   vp8_init_sad(table);
   vp8_init_variance(table);
   vp8_init_residual(table);
-  static_cast<void>(features);
+
+  if (features & kCpuSse2) {
+    vp8_init_interpolation_sse2(table);
+    vp8_init_intra_prediction_sse2(table);
+    vp8_init_inverse_transforms_sse2(table);
+    vp8_init_loop_filters_sse2(table);
+    vp8_init_postproc_sse2(table);
+    vp8_init_residual_sse2(table);
+    vp8_init_sad_sse2(table);
+    vp8_init_variance_sse2(table);
+  }
+  if (features & kCpuSsse3) {
+    vp8_init_interpolation_ssse3(table);
+    vp8_init_postproc_ssse3(table);
+  }
+  if (features & kCpuSse41) vp8_init_sad_sse41(table);
 }
 
 CpuFeatures vp8_cpu_features(uint32_t caps) {

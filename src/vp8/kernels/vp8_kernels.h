@@ -1,6 +1,7 @@
 // All pixel work of the codec: one table of kernels for the whole process.
 //
 // The plain forms define the results; every other form gives the same bits. Strides are in bytes.
+// Nothing needs to be aligned.
 #ifndef VP8_KERNELS_VP8_KERNELS_H_
 #define VP8_KERNELS_VP8_KERNELS_H_
 
@@ -27,8 +28,9 @@ using vp8_sad_fn = uint32_t (*)(const uint8_t* source, int source_stride, const 
                                 int reference_stride, uint32_t max_sad);
 using vp8_sad_x3_fn = void (*)(const uint8_t* source, int source_stride, const uint8_t* reference,
                                int reference_stride, uint32_t sads[3]);
+// Reads 16 samples from every eighth column on.
 using vp8_sad_x8_fn = void (*)(const uint8_t* source, int source_stride, const uint8_t* reference,
-                               int reference_stride, uint16_t sads[8]);  // aligned to 16
+                               int reference_stride, uint16_t sads[8]);
 using vp8_sad_x4d_fn = void (*)(const uint8_t* source, int source_stride,
                                 const uint8_t* const references[4], int reference_stride,
                                 uint32_t sads[4]);
@@ -41,7 +43,7 @@ using vp8_sub_pixel_variance_fn = uint32_t (*)(const uint8_t* source, int source
 using vp8_transform_fn = void (*)(const int16_t* input, int16_t* output, int pitch);
 
 struct vp8_kernel_table {
-  // Prediction from other frames. The destinations of 16x16 copies are aligned to 16.
+  // Prediction from other frames.
   vp8_subpixel_predict_fn sixtap_predict16x16, sixtap_predict8x8, sixtap_predict8x4,
       sixtap_predict4x4;
   vp8_subpixel_predict_fn bilinear_predict16x16, bilinear_predict8x8, bilinear_predict8x4,
@@ -58,7 +60,7 @@ struct vp8_kernel_table {
                                         const uint8_t* v_left, int left_stride, uint8_t* u_dst,
                                         uint8_t* v_dst, int dst_stride);
 
-  // From coefficients back to samples. Coefficients and factors are aligned to 16.
+  // From coefficients back to samples.
   void (*short_idct4x4llm)(const int16_t* input, const uint8_t* predictor, int predictor_stride,
                            uint8_t* dst, int dst_stride);
   void (*dc_only_idct_add)(int16_t dc, const uint8_t* predictor, int predictor_stride, uint8_t* dst,
@@ -96,7 +98,7 @@ struct vp8_kernel_table {
   vp8_simple_loop_filter_fn loop_filter_simple_mbv, loop_filter_simple_bv, loop_filter_simple_mbh,
       loop_filter_simple_bh;
 
-  // From here on the encoder's. Sources of 16 columns are aligned to 16, with their strides.
+  // From here on the encoder's.
   vp8_sad_fn sad16x16, sad16x8, sad8x16, sad8x8, sad4x4;
   vp8_sad_x3_fn sad16x16x3, sad16x8x3, sad8x16x3, sad8x8x3, sad4x4x3;
   vp8_sad_x8_fn sad16x16x8, sad16x8x8, sad8x16x8, sad8x8x8, sad4x4x8;
@@ -115,7 +117,7 @@ struct vp8_kernel_table {
   uint32_t (*get4x4sse_cs)(const uint8_t* source, int source_stride, const uint8_t* reference,
                            int reference_stride);
 
-  // Inputs, outputs and tables are aligned to 16.
+  // Residuals are those of samples, -255 to 255; DC values those of their transform.
   vp8_transform_fn short_fdct4x4, short_fdct8x4, short_walsh4x4;
   void (*regular_quantize_b)(const vp8_block* block, vp8_blockd* descriptor);
   void (*fast_quantize_b)(const vp8_block* block, vp8_blockd* descriptor);
