@@ -101,6 +101,7 @@ void CallBesideASlowEncoder(benchmark::State& state) {
         std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start)
             .count());
   };
+  for (int i = 0; i < 30; ++i) sender.module->AddVideoFrame(*picture, nullptr, nullptr);
   for (auto _ : state) {
     measure([&] { sender.module->SendCodec(&codec); });
     measure([&] { sender.module->AddVideoFrame(*picture, nullptr, nullptr); });

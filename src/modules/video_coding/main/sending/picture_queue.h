@@ -39,17 +39,16 @@ class PictureQueue {
 
   Picture TakeOldest() { return TakeFirst(&waiting_); }
 
-  void GiveBack(Picture picture) {
-    unused_.splice(unused_.begin(), picture);
-    if (unused_.size() > kMaxUnused) unused_.pop_back();
+  void GiveBack(Picture picture) { unused_.splice(unused_.begin(), picture); }
+
+  // Also frees the memory, which otherwise stays for the next time that the encoder is slow: new
+  // pages would hold up the camera.
+  void Clear() {
+    waiting_.clear();
+    unused_.clear();
   }
 
-  void Clear() { waiting_.clear(); }
-
  private:
-  // One is filled and one encoded while the others wait.
-  static constexpr size_t kMaxUnused = 3;
-
   static Picture TakeFirst(std::list<QueuedPicture>* from) {
     Picture first;
     if (!from->empty()) first.splice(first.begin(), *from, from->begin());

@@ -5,6 +5,7 @@
 #include <string>
 #include <utility>
 
+#include "common/numbers.h"
 #include "common_video/pixel_formats.h"
 #include "common_video/video_stats.h"
 
@@ -102,7 +103,7 @@ int32_t VideoSender::RegisterSendCodec(const VideoCodec* settings, int32_t cores
   media_optimization_.EnableFrameDropper(false);
   media_optimization_.SetEncodingData(
       {.codec_type = codec.type,
-       .max_bps = static_cast<int32_t>(codec.max_bitrate * 1000),
+       .max_bps = SaturateToInt32(int64_t{1000} * codec.max_bitrate),
        .frame_rate = codec.max_frame_rate,
        .target_bps = codec.start_bitrate * 1000,
        .width = codec.width,
@@ -128,18 +129,17 @@ int32_t VideoSender::RegisterExternalEncoder(VideoEncoder* encoder, uint8_t payl
   return codec_database_.GetEncoder() && !StartEncodeThread() ? kVcmError : kVcmOk;
 }
 
-// What other threads set from now on is noted, and comes after this.
+// What other threads have noted since the old encoder ended comes after this.
 void VideoSender::SetUpEncoder(VCMGenericEncoder* encoder) {
   encoder->codec().RegisterCodecObserver(this);
   std::lock_guard guard(lock_);
   has_encoder_ = true;
-  operations_.clear();
-  operations_.push_back(
-      [streams = streams_, max_bps = max_bps_, fec_level = fec_level_](VCMGenericEncoder& one) {
-        if (max_bps != 0) one.codec().setMaxBitrate(max_bps / 900);
-        if (fec_level >= 0) one.codec().SetSendFecLevel(fec_level);
-        for (const auto& [uid, manager] : streams) one.codec().AddStream(uid, manager);
-      });
+  operations_.insert(operations_.begin(), [streams = streams_, max_bps = max_bps_,
+                                           fec_level = fec_level_](VCMGenericEncoder& one) {
+    if (max_bps != 0) one.codec().setMaxBitrate(max_bps / 900);
+    if (fec_level >= 0) one.codec().SetSendFecLevel(fec_level);
+    for (const auto& [uid, manager] : streams) one.codec().AddStream(uid, manager);
+  });
 }
 
 void VideoSender::PublishEncoder() {
