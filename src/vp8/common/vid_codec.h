@@ -77,6 +77,12 @@ struct vid_codec_dec_cfg_t {
   uint32_t w = 0, h = 0;
 };
 
+// For the controls of both directions. Pictures have the size rounded up to 16.
+struct vid_ref_frame_t {
+  int32_t frame_type;  // 1 LAST, 2 GOLDEN, 4 ALTREF
+  vid_image_t img;
+};
+
 // The decoder keeps its own copy, and so does the encoder.
 struct vid_codec_enc_cfg_t {
   uint32_t g_usage_mode;
@@ -117,7 +123,7 @@ struct vid_codec_enc_cfg_map_t {
   vid_codec_enc_cfg_t cfg;
 };
 
-enum vid_codec_out_packet_kind_t : int32_t { VID_CODEC_CX_FRAME_PKT = 0 };
+enum vid_codec_out_packet_kind_t : int32_t { VID_CODEC_CX_FRAME_PKT = 0, VID_CODEC_PSNR_PKT = 3 };
 enum vid_codec_frame_flags_t : uint32_t {  // the encoder's own flags follow from bit 16 on
   VID_FRAME_IS_KEY = 1,
   VID_FRAME_IS_DROPPABLE = 2,  // no later frame refers to it
@@ -135,6 +141,12 @@ struct vid_codec_out_packet_t {
     uint32_t flags;
     int32_t partition_id;  // -1 for a whole frame
   } frame;
+  // Of the frame before it, against its source: the whole frame, Y, U, V.
+  struct {
+    uint32_t samples[4];
+    uint64_t squared_error[4];
+    double psnr[4];
+  } psnr;
 };
 
 struct vid_codec_pkt_list_t {

@@ -22,12 +22,6 @@ enum vp8_dec_control_id {
   VP8D_SET_DECRYPTOR = 259,         // vp8_decrypt_init*, or null
 };
 
-// Pictures have the size rounded up to 16.
-struct vid_ref_frame_t {
-  int32_t frame_type;  // 1 LAST, 2 GOLDEN, 4 ALTREF
-  vid_image_t img;
-};
-
 using vp8_decrypt_cb = void (*)(void* state, const uint8_t* source, uint8_t* dst, int count);
 struct vp8_decrypt_init {
   vp8_decrypt_cb decrypt_cb;

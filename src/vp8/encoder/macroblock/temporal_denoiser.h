@@ -1,0 +1,49 @@
+// Cleans camera noise out of the source while it is coded, with the motion that the coder finds.
+#ifndef VP8_ENCODER_MACROBLOCK_TEMPORAL_DENOISER_H_
+#define VP8_ENCODER_MACROBLOCK_TEMPORAL_DENOISER_H_
+
+#include <cstdint>
+
+#include "vp8/common/vp8_modes.h"
+#include "vp8/common/yv12_buffer.h"
+
+namespace OrvanRTC {
+
+enum vp8_denoiser_mode : int32_t {
+  VP8_DENOISE_LUMA = 1,
+  VP8_DENOISE_ALL = 2,
+  VP8_DENOISE_AGGRESSIVE = 3,
+};
+
+struct vp8_denoiser {
+  // Denoised video: [INTRA_FRAME] the frame being coded, the others as of each reference.
+  yv12_buffer_config running_average[VP8_REFERENCE_FRAMES];
+  yv12_buffer_config compensated_average;
+  yv12_buffer_config last_source;
+  uint8_t* state;  // by macroblock: 0 not filtered, 1 without motion, 2 with motion
+  int32_t mb_cols;
+  vp8_denoiser_mode mode;
+
+  // For the choice between normal and aggressive.
+  int32_t aggressive_threshold;
+  int32_t noise_sum, noise_count, q_average;
+  int32_t q_threshold_up, q_threshold_down;
+  uint32_t bitrate_threshold;
+
+  struct {
+    int32_t sse_threshold_scale, motion_threshold_scale, increase_filter_scale;
+    int32_t zero_mv_bias, pick_mode_mv_bias;  // percent
+    int32_t q_threshold;
+    int32_t consec_zero_last;  // -1: no limit
+  } parameters;
+};
+
+// 1, with nothing allocated, when there is no memory.
+int vp8_denoiser_allocate(vp8_denoiser* denoiser, int width, int height, int mb_rows, int mb_cols,
+                          int mode);
+void vp8_denoiser_free(vp8_denoiser* denoiser);
+void vp8_denoiser_set_parameters(vp8_denoiser* denoiser, int mode);
+
+}  // namespace OrvanRTC
+
+#endif  // VP8_ENCODER_MACROBLOCK_TEMPORAL_DENOISER_H_
