@@ -2,7 +2,7 @@
 //
 //   h264_encoder [NAME=VALUE ...]
 //     clip=pan,noise,...  or film=FILE.mp4    pictures=100  size=1280x720  fps=30
-//     usage=257  level=1,2,3  rate=KBIT  qp=0  loss=PERCENT  cpu=FLAGS  decode=1
+//     usage=257  level=0,..,5,any  rate=KBIT  qp=0  loss=PERCENT  cpu=FLAGS  decode=1
 //     out=FILE.264  recon=FILE.yuv  all=1 (every combination that has to decode exactly)
 // Lists are tried one after another. Without arguments: every clip, at levels 1 and 3.
 #include <cstdio>
@@ -107,7 +107,7 @@ int RunAll() {
       for (int i = 0; i < trial.pictures; ++i) trial.film.push_back(drawn.Draw(i));
       for (const int usage : {kH264UsageCall, kH264UsageExtraStream, kH264UsageBroadcast}) {
         trial.usage = usage;
-        for (const int level : {0, 1, 2, 3, 4}) {
+        for (const int level : {0, 1, 2, 3, 4, 5}) {
           trial.speed_level = level;
           for (const int qp : {0, 10, 26, 40}) {
             trial.qp = qp;
@@ -170,6 +170,7 @@ int Run(int argc, char** argv) {
     for (const std::string& level : List(options["level"])) {
       for (const std::string& qp : List(options["qp"])) {
         trial.clip = clip;
+        trial.any_speed = level == "any";  // another one every second
         trial.speed_level = std::atoi(level.c_str());
         trial.qp = std::atoi(qp.c_str());
         RunOne(trial, options);

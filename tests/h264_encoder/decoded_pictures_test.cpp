@@ -42,6 +42,9 @@ TEST(H264DecodedPictures, EqualTheReconstruction) {
       {"pan", 513, 0, 640, 360, 0, 40},  {"fade", 257, 0, 48, 64, 40},
       {"noise", 257, 4, 84, 48, 26},     {"pan", 258, 4, 640, 360, 0, 40},
       {"cut", 513, 4, 84, 48, 10},       {"fade", 257, 4, 16, 16, 0},
+      {"noise", 257, 5, 84, 48, 26},     {"noise", 258, 5, 84, 48, 10, 40},
+      {"pan", 513, 5, 84, 48, 40},       {"fade", 257, 5, 48, 64, 0},
+      {"cut", 258, 5, 16, 16, 10},       {"pan", 257, 5, 640, 360, 0, 5},
       {"pan", 257, 3, 1280, 720, 0, 6},  {"noise", 258, 2, 1280, 720, 40, 12},
   };
   for (const Case& c : cases) {
@@ -115,7 +118,7 @@ TEST(H264DecodedPictures, OfABroadcastDontNeedEachOther) {
 
 TEST(H264DecodedPictures, AreTheSameBytesOnEveryProcessorAndThread) {
   H264Trial trial = {.clip = "pan", .width = 320, .height = 180, .pictures = 30};
-  for (int level = 0; level <= 4; ++level) {
+  for (int level = 0; level <= 5; ++level) {
     trial.speed_level = level;
     trial.cpu = ~0u;
     const std::vector<Unit> expected = Encode(trial);

@@ -80,6 +80,27 @@ TEST(H264ParameterRecords, CodeWhatADecoderShows) {
          p->rc.i_qp_min = p->rc.i_qp_max = 40;
        }},
       {"closer steps between samples", [](h264_param_t* p) { p->analyse.i_subpel_refine = 4; }},
+      {"vectors that suit chroma too", [](h264_param_t* p) { p->analyse.i_subpel_refine = 5; }},
+      {"types by measured costs", [](h264_param_t* p) { p->analyse.i_subpel_refine = 7; }},
+      {"modes by measured costs", [](h264_param_t* p) { p->analyse.i_subpel_refine = 9; }},
+      {"all by measured costs",
+       [](h264_param_t* p) {
+         p->analyse.i_subpel_refine = 10;
+         p->analyse.i_trellis = 2;
+       }},
+      {"all by measured variable-length codes",
+       [](h264_param_t* p) {
+         p->b_cabac = 0;
+         p->analyse.i_subpel_refine = 11;
+         p->analyse.i_trellis = 2;
+         p->analyse.b_psy = 0;
+       }},
+      {"levels by their cost", [](h264_param_t* p) { p->analyse.i_trellis = 1; }},
+      {"variable-length levels by their cost",
+       [](h264_param_t* p) {
+         p->b_cabac = 0;
+         p->analyse.i_trellis = 1;
+       }},
       {"every level kept", [](h264_param_t* p) { p->analyse.b_dct_decimate = 0; }},
       {"no adaptive quantisation", [](h264_param_t* p) { p->rc.i_aq_mode = H264_AQ_NONE; }},
       {"no weights", [](h264_param_t* p) { p->analyse.i_weighted_pred = 0; }},
@@ -190,7 +211,6 @@ TEST(H264ParameterRecords, AreRefusedWhenTheyAskForWhatIsNotThere) {
       [](h264_param_t* p) { p->rc.i_rc_method = H264_RC_CRF; },
       [](h264_param_t* p) { p->i_bframe = 2; },
       [](h264_param_t* p) { p->i_frame_reference = 4; },
-      [](h264_param_t* p) { p->analyse.i_subpel_refine = 7; },
       [](h264_param_t* p) { p->i_slice_max_size = 1200; },
       [](h264_param_t* p) { p->i_level_idc = 14; },
   };

@@ -5,31 +5,49 @@
 #include <iterator>
 
 #include "h264_encoder/analysis/costs.h"
+#include "h264_encoder/analysis/measured.h"
 #include "h264_encoder/control/ratecontrol.h"
 #include "h264_encoder/macroblock/encode.h"
 #include "h264_encoder/macroblock/macroblock_cache.h"
 #include "h264_encoder/macroblock/prediction.h"
+#include "h264_encoder/macroblock/quant_tables.h"
+#include "h264_encoder/measure/rd_cost.h"
 
 namespace OrvanRTC {
 namespace {
 
 // Above QP 51 the stream stays at 51: lambda grows on, and ever more of each coefficient goes.
 void SetQp(h264_t* h, h264_mb_analysis_t* a, int qp) {
+  h264_mb_t& mb = h->mb;
   a->i_lambda = h264_lambda(qp);
+  a->i_lambda2 = h264_lambda2_tab[qp];
+  const int chroma_qp =
+      h->chroma_qp_table[std::min(qp, QP_MAX_SPEC)] + std::max(qp - QP_MAX_SPEC, 0);
+  mb.b_trellis = h->param.analyse.i_trellis > 1 && a->i_mbrd > 0;
+  for (int intra = 0; intra < 2; ++intra) {
+    mb.i_trellis_lambda2[0][intra] = h264_trellis_lambda2_tab[intra][qp];
+    mb.i_trellis_lambda2[1][intra] = h264_trellis_lambda2_tab[intra][chroma_qp];
+  }
+  mb.i_psy_rd_lambda = a->i_lambda;
+  // The lower the QP of chroma is beside that of luma, the more its errors count.
+  constexpr int kEqual = 12;
+  constexpr auto kChromaWeights = h264_lambda2_table(16);
+  mb.i_chroma_lambda2_offset =
+      h->param.analyse.b_psy ? kChromaWeights[std::clamp(qp - chroma_qp + kEqual, 0, 36)] : 256;
   const bool emergency = qp > QP_MAX_SPEC;
   h->nr_offset = emergency ? h->nr_offset_emergency[qp - QP_MAX_SPEC - 1] : h->nr_offset_denoise;
   h->nr_residual_sum = h->nr_residual_sum_buf[emergency];
   h->nr_count = h->nr_count_buf[emergency];
-  h->mb.b_noise_reduction = emergency;
-  a->i_qp = h->mb.i_qp = std::min(qp, QP_MAX_SPEC);
-  h->mb.i_chroma_qp = h->chroma_qp_table[h->mb.i_qp];
+  mb.b_noise_reduction = emergency;
+  a->i_qp = mb.i_qp = std::min(qp, QP_MAX_SPEC);
+  mb.i_chroma_qp = h->chroma_qp_table[mb.i_qp];
   a->p_cost_mv = h264_mv_cost(a->i_qp);
 }
 
 int MacroblockQp(h264_t* h) {
   const int qp = h264_ratecontrol_mb_qp(h);
   // A difference of one isn't worth its bits.
-  const bool close = qp - h->mb.i_last_qp == 1 || qp - h->mb.i_last_qp == -1;
+  const bool close = std::abs(qp - h->mb.i_last_qp) == 1 && h->mb.i_subpel_refine < 10;
   return close && h->param.rc.i_aq_mode != H264_AQ_NONE ? h->mb.i_last_qp : qp;
 }
 
@@ -58,18 +76,24 @@ bool IntraIsLikely(const h264_t* h) {
 }
 
 void Init(h264_t* h, h264_mb_analysis_t* a) {
-  SetQp(h, a, MacroblockQp(h));
   h264_mb_t& mb = h->mb;
+  const int level = mb.i_subpel_refine;
+  a->i_mbrd = (level >= 6) + (level >= 8) + (level >= 10);
+  a->b_early_terminate = level < 11;
+  mb.b_deblock_rdo = level >= 9 && h->sh.i_disable_deblocking_filter_idc != 1;
+  SetQp(h, a, MacroblockQp(h));
   mb.b_transform_8x8 = 0;
   mb.b_skip_mc = 0;
   // Emergency noise reduction changes what analysis has coded on the way.
-  mb.i_skip_intra = !mb.b_noise_reduction && h->param.analyse.i_noise_reduction == 0;
-  a->i_satd_i16x16 = a->i_satd_i8x8 = a->i_satd_i4x4 = COST_MAX;
+  const bool noise_reduction = mb.b_noise_reduction || h->param.analyse.i_noise_reduction != 0;
+  mb.i_skip_intra = a->i_mbrd ? 2 : h->param.analyse.i_trellis == 0 && !noise_reduction;
+  a->i_satd_i16x16 = a->i_satd_i8x8 = a->i_satd_i4x4 = a->i_satd_chroma = COST_MAX;
   a->b_fast_intra = false;
   if (h->sh.i_type == SLICE_TYPE_I) return;
   SetVectorLimits(h, 0, mb.i_mb_x, mb.i_mb_width);
   SetVectorLimits(h, 1, mb.i_mb_y, mb.i_mb_height);
-  a->b_fast_intra = mb.i_mb_xy - h->sh.i_first_mb > 4 && !IntraIsLikely(h);
+  a->b_fast_intra = a->b_early_terminate && mb.i_mb_xy - h->sh.i_first_mb > 4 && !IntraIsLikely(h);
+  a->i_rd16x16 = a->i_cost16x8 = a->i_cost8x16 = a->i_cost8x8 = COST_MAX;
 }
 
 // The type of least cost; what is offered first wins a tie.
@@ -126,82 +150,116 @@ bool SearchFoundSkip(h264_t* h, const h264_mb_analysis_t& a) {
          h264_macroblock_probe_skip(h);
 }
 
-// Sets type and partition. Returns the cost; 0 for a skipped macroblock.
-int AnalyseInter(h264_t* h, h264_mb_analysis_t* a) {
-  h264_mb_analyse_inter_p16x16(h, a);
-  if (SearchFoundSkip(h, *a)) {
-    h->mb.i_type = P_SKIP;
-    h->mb.i_partition = D_16x16;
-    return 0;
-  }
-  int type = P_L0;
-  int partition = D_16x16;
-  int cost = a->me16x16.cost;
-  if (h->param.analyse.inter & H264_ANALYSE_PSUB16x16) {
-    h264_mb_analyse_inter_p8x8(h, a);
-    if (a->i_cost8x8 < cost) {
-      type = P_8x8;
-      partition = D_8x8;
-      cost = a->i_cost8x8;
-    }
-    if (a->i_cost8x8 < a->me16x16.cost + a->me8x8[1].cost_mv + a->me8x8[2].cost_mv) {
-      h264_mb_analyse_inter_p16x8(h, a, cost);
-      if (a->i_cost16x8 < cost) {
-        type = P_L0;
-        partition = D_16x8;
-        cost = a->i_cost16x8;
-      }
-      h264_mb_analyse_inter_p8x16(h, a, cost);
-      if (a->i_cost8x16 < cost) {
-        type = P_L0;
-        partition = D_8x16;
-      }
-    }
-  }
-  h->mb.i_type = type;
-  h->mb.i_partition = partition;
-  std::fill(std::begin(h->mb.i_sub_partition), std::end(h->mb.i_sub_partition), D_L0_8x8);
-  return Refine(h, a);
+// The same by measured costs.
+bool IsSkipByMeasure(h264_t* h, h264_mb_analysis_t* a) {
+  if (h264_pack_mv(a->me16x16.mv) != h264_pack_mv(h->mb.cache.pskip_mv)) return false;
+  h->mb.i_type = P_L0;
+  h->mb.i_partition = D_16x16;
+  h264_analyse_update_cache(h, a);
+  a->i_rd16x16 = h264_rd_cost_mb(h, a->i_lambda2);
+  return h->mb.i_cbp_luma == 0 && h->mb.i_cbp_chroma == 0;
 }
 
-// Writes the decision where coding and the writers look for it.
-void UpdateCache(h264_t* h, const h264_mb_analysis_t& a) {
-  h264_mb_t& mb = h->mb;
-  switch (mb.i_type) {
-    case I_4x4:
-      for (int i = 0; i < 16; ++i) {
-        mb.cache.intra4x4_pred_mode[h264_scan8[i]] = static_cast<int8_t>(a.i_predict4x4[i]);
-      }
-      break;
-    case I_8x8:
-      for (int i = 0; i < 4; ++i) {
-        h264_macroblock_cache_intra8x8_pred(h, 2 * (i & 1), 2 * (i >> 1), a.i_predict8x8[i]);
-      }
-      break;
-    case I_16x16:
-      mb.i_intra16x16_pred_mode = a.i_predict16x16;
-      break;
-    case P_SKIP:
-      h264_macroblock_cache_ref<4, 4>(h, 0, 0, 0, 0);
-      h264_macroblock_cache_mv<4, 4>(h, 0, 0, 0, mb.cache.pskip_mv);
-      break;
-    default:
-      h264_macroblock_cache_ref<4, 4>(h, 0, 0, 0, 0);
-      if (mb.i_partition == D_16x16) {
-        h264_macroblock_cache_mv<4, 4>(h, 0, 0, 0, a.me16x16.mv);
-      } else if (mb.i_partition == D_16x8) {
-        h264_macroblock_cache_mv<4, 2>(h, 0, 0, 0, a.me16x8[0].mv);
-        h264_macroblock_cache_mv<4, 2>(h, 0, 2, 0, a.me16x8[1].mv);
-      } else if (mb.i_partition == D_8x16) {
-        h264_macroblock_cache_mv<2, 4>(h, 0, 0, 0, a.me8x16[0].mv);
-        h264_macroblock_cache_mv<2, 4>(h, 2, 0, 0, a.me8x16[1].mv);
-      } else {
-        for (int i = 0; i < 4; ++i) {
-          h264_macroblock_cache_mv<2, 2>(h, 2 * (i & 1), 2 * (i >> 1), 0, a.me8x8[i].mv);
-        }
-      }
+struct InterChoice {
+  int type, partition, cost;
+  void Offer(int other_type, int other_partition, int other_cost) {
+    if (other_cost < cost) *this = {other_type, other_partition, other_cost};
   }
-  if (is_intra(mb.i_type)) h264_mb_analyse_intra_chroma(h, &a);
+};
+
+void SetChoice(h264_t* h, const InterChoice& choice) {
+  h->mb.i_type = choice.type;
+  h->mb.i_partition = choice.partition;
+  std::fill(std::begin(h->mb.i_sub_partition), std::end(h->mb.i_sub_partition), D_L0_8x8);
+}
+
+// By estimates. Sets type and partition, and returns the cost; 0 for a skipped macroblock.
+int AnalyseInter(h264_t* h, h264_mb_analysis_t* a) {
+  h264_mb_analyse_inter_p16x16(h, a);
+  if (a->i_mbrd) h264_mb_init_fenc_cache(h);
+  if (a->i_mbrd ? IsSkipByMeasure(h, a) : SearchFoundSkip(h, *a)) {
+    SetChoice(h, {P_SKIP, D_16x16, 0});
+    return 0;
+  }
+  InterChoice best = {P_L0, D_16x16, a->me16x16.cost};
+  if (h->param.analyse.inter & H264_ANALYSE_PSUB16x16) {
+    h264_mb_analyse_inter_p8x8(h, a);
+    best.Offer(P_8x8, D_8x8, a->i_cost8x8);
+    if (!a->b_early_terminate ||
+        a->i_cost8x8 < a->me16x16.cost + a->me8x8[1].cost_mv + a->me8x8[2].cost_mv) {
+      h264_mb_analyse_inter_p16x8(h, a, best.cost);
+      best.Offer(P_L0, D_16x8, a->i_cost16x8);
+      h264_mb_analyse_inter_p8x16(h, a, best.cost);
+      best.Offer(P_L0, D_8x16, a->i_cost8x16);
+    }
+  }
+  SetChoice(h, best);
+  return a->i_mbrd ? best.cost : Refine(h, a);
+}
+
+int AnalyseIntraOfP(h264_t* h, h264_mb_analysis_t* a, int cost) {
+  if (h->mb.b_chroma_me) {
+    // Inter costs include chroma here.
+    h264_mb_analyse_intra_chroma(h, a);
+    h264_mb_analyse_intra(h, a, cost - a->i_satd_chroma);
+    for (int* const intra : {&a->i_satd_i16x16, &a->i_satd_i8x8, &a->i_satd_i4x4})
+      *intra = std::min(*intra + a->i_satd_chroma, COST_MAX);
+  } else {
+    h264_mb_analyse_intra(h, a, cost);
+  }
+  return std::min({a->i_satd_i16x16, a->i_satd_i8x8, a->i_satd_i4x4});
+}
+
+// Among inter and intra alike. Returns the cost of the best inter choice, which is set.
+int MeasureP(h264_t* h, h264_mb_analysis_t* a, int i_satd_inter, int i_satd_intra) {
+  h264_mb_analyse_p_rd(h, a, std::min(i_satd_inter, i_satd_intra));
+  InterChoice best = {P_L0, D_16x16, a->i_rd16x16};
+  best.Offer(P_L0, D_16x8, a->i_cost16x8);
+  best.Offer(P_L0, D_8x16, a->i_cost8x16);
+  best.Offer(P_8x8, D_8x8, a->i_cost8x8);
+  SetChoice(h, best);
+  if (best.cost < COST_MAX) h264_mb_analyse_transform_rd(h, a, &i_satd_inter, &best.cost);
+  const int32_t b_transform_8x8 = h->mb.b_transform_8x8;
+  h264_intra_rd(h, a,
+                static_cast<int>(std::min<int64_t>(int64_t{i_satd_inter} * 5 / 4 + 1, COST_MAX)));
+  SetChoice(h, best);
+  h->mb.b_transform_8x8 = b_transform_8x8;
+  return best.cost;
+}
+
+void AnalyseP(h264_t* h, h264_mb_analysis_t* a) {
+  int cost = AnalyseInter(h, a);
+  if (is_skip(h->mb.i_type)) return;
+  const int intra = AnalyseIntraOfP(h, a, cost);
+  if (a->i_mbrd) cost = MeasureP(h, a, cost, intra);
+  ChooseIntra(h, *a, cost);
+  if (a->i_mbrd < 2) return;
+  if (is_intra(h->mb.i_type)) {
+    h264_intra_rd_refine(h, a);
+  } else {
+    h264_mb_refine_vectors_rd(h, a, cost);
+  }
+}
+
+void AnalyseI(h264_t* h, h264_mb_analysis_t* a) {
+  if (a->i_mbrd) h264_mb_init_fenc_cache(h);
+  h264_mb_analyse_intra(h, a, COST_MAX);
+  if (a->i_mbrd) h264_intra_rd(h, a, COST_MAX);
+  ChooseIntra(h, *a, COST_MAX);
+  if (a->i_mbrd >= 2) h264_intra_rd_refine(h, a);
+}
+
+// Refinement may have made both halves equal.
+void JoinEqualHalves(h264_t* h) {
+  h264_mb_t& mb = h->mb;
+  if (mb.i_type != P_L0 || mb.i_partition == D_16x16) return;
+  const h264_mb_cache_t& cache = mb.cache;
+  const int first = h264_scan8[0];
+  const int last = h264_scan8[12];
+  if (cache.ref[0][first] == cache.ref[0][last] &&
+      h264_pack_mv(cache.mv[0][first]) == h264_pack_mv(cache.mv[0][last])) {
+    mb.i_partition = D_16x16;
+  }
 }
 
 // The transform whose coefficients of the residual are smaller.
@@ -218,27 +276,66 @@ void ChooseTransform(h264_t* h) {
 
 }  // namespace
 
+void h264_analyse_update_cache(h264_t* h, h264_mb_analysis_t* a) {
+  h264_mb_t& mb = h->mb;
+  switch (mb.i_type) {
+    case I_4x4:
+      for (int i = 0; i < 16; ++i) {
+        mb.cache.intra4x4_pred_mode[h264_scan8[i]] = static_cast<int8_t>(a->i_predict4x4[i]);
+      }
+      break;
+    case I_8x8:
+      for (int i = 0; i < 4; ++i) {
+        h264_macroblock_cache_intra8x8_pred(h, 2 * (i & 1), 2 * (i >> 1), a->i_predict8x8[i]);
+      }
+      break;
+    case I_16x16:
+      mb.i_intra16x16_pred_mode = a->i_predict16x16;
+      break;
+    case P_SKIP:
+      h264_macroblock_cache_ref<4, 4>(h, 0, 0, 0, 0);
+      h264_macroblock_cache_mv<4, 4>(h, 0, 0, 0, mb.cache.pskip_mv);
+      break;
+    default:
+      h264_macroblock_cache_ref<4, 4>(h, 0, 0, 0, 0);
+      if (mb.i_partition == D_16x16) {
+        h264_macroblock_cache_mv<4, 4>(h, 0, 0, 0, a->me16x16.mv);
+      } else if (mb.i_partition == D_16x8) {
+        h264_macroblock_cache_mv<4, 2>(h, 0, 0, 0, a->me16x8[0].mv);
+        h264_macroblock_cache_mv<4, 2>(h, 0, 2, 0, a->me16x8[1].mv);
+      } else if (mb.i_partition == D_8x16) {
+        h264_macroblock_cache_mv<2, 4>(h, 0, 0, 0, a->me8x16[0].mv);
+        h264_macroblock_cache_mv<2, 4>(h, 2, 0, 0, a->me8x16[1].mv);
+      } else {
+        for (int i = 0; i < 4; ++i) {
+          h264_macroblock_cache_mv<2, 2>(h, 2 * (i & 1), 2 * (i >> 1), 0, a->me8x8[i].mv);
+        }
+      }
+  }
+  if (is_intra(mb.i_type)) h264_mb_analyse_intra_chroma(h, a);
+}
+
 void h264_macroblock_analyse(h264_t* h) {
   h264_mb_analysis_t a;
   Init(h, &a);
+  h264_mb_t& mb = h->mb;
   if (h->sh.i_type == SLICE_TYPE_I) {
-    h264_mb_analyse_intra(h, &a, COST_MAX);
-    ChooseIntra(h, a, COST_MAX);
+    AnalyseI(h, &a);
   } else if (h->fenc->b_skip_frame || MaySkip(h)) {
-    h->mb.i_type = P_SKIP;
-    h->mb.i_partition = D_16x16;
+    mb.i_type = P_SKIP;
+    mb.i_partition = D_16x16;
     constexpr int16_t kStill[2] = {};
-    h264_copy_mv(h->mb.mvr[0][0][h->mb.i_mb_xy], kStill);
+    h264_copy_mv(mb.mvr[0][0][mb.i_mb_xy], kStill);
   } else {
-    const int cost = AnalyseInter(h, &a);
-    if (!is_skip(h->mb.i_type)) {
-      h264_mb_analyse_intra(h, &a, cost);
-      ChooseIntra(h, a, cost);
-    }
+    AnalyseP(h, &a);
   }
-  UpdateCache(h, a);
-  ChooseTransform(h);
-  h->mb.b_noise_reduction |= h->param.analyse.i_noise_reduction != 0 && !is_intra(h->mb.i_type);
+  h264_analyse_update_cache(h, &a);
+  if (a.i_mbrd >= 2) JoinEqualHalves(h);
+  if (a.i_mbrd == 0) ChooseTransform(h);
+  if (a.i_mbrd == 3 && !is_skip(mb.i_type)) h264_mb_analyse_qp_rd(h, &a);
+  mb.b_trellis = h->param.analyse.i_trellis;
+  mb.b_noise_reduction |= h->param.analyse.i_noise_reduction != 0 && !is_intra(mb.i_type);
+  if (mb.b_trellis == 1 || mb.b_noise_reduction) mb.i_skip_intra = 0;
 }
 
 }  // namespace OrvanRTC

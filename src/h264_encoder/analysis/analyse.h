@@ -11,21 +11,32 @@ namespace OrvanRTC {
 // tried, or given up.
 struct h264_mb_analysis_t {
   int32_t i_lambda;
-  int32_t i_qp;  // 0..51
+  int32_t i_lambda2;  // of measured costs, 24.8
+  int32_t i_qp;       // 0..51
   const uint16_t* p_cost_mv;
-  bool b_fast_intra;  // Intra has to keep up with inter from the start.
+  // Measured costs: 1 choose among types, 2 among modes and vectors as well, 3 also the QP.
+  int32_t i_mbrd;
+  bool b_early_terminate;  // Leave out what is unlikely to win.
+  bool b_fast_intra;       // Intra has to keep up with inter from the start.
 
+  // First estimated, then measured if that is wanted; _dir: the estimate of each mode.
   int32_t i_satd_i16x16;
+  int32_t i_satd_i16x16_dir[7];
   int32_t i_predict16x16;
   int32_t i_satd_i8x8;
+  int32_t i_satd_i8x8_dir[4][12];
   int32_t i_predict8x8[4];
+  int32_t i_cbp_i8x8_luma;
   int32_t i_satd_i4x4;
   int32_t i_predict4x4[16];
+  int32_t i_satd_chroma;
+  int32_t i_satd_chroma_dir[7];
 
   h264_me_t me16x16;
   h264_me_t me8x8[4];
   h264_me_t me16x8[2];
   h264_me_t me8x16[2];
+  int32_t i_rd16x16;
   int32_t i_cost8x8;
   int32_t i_cost16x8;
   int32_t i_cost8x16;
@@ -40,7 +51,11 @@ void h264_mb_analyse_inter_p8x8(h264_t* h, h264_mb_analysis_t* a);
 void h264_mb_analyse_inter_p16x8(h264_t* h, h264_mb_analysis_t* a, int i_best_satd);
 void h264_mb_analyse_inter_p8x16(h264_t* h, h264_mb_analysis_t* a, int i_best_satd);
 void h264_mb_analyse_intra(h264_t* h, h264_mb_analysis_t* a, int i_satd_inter);
-void h264_mb_analyse_intra_chroma(h264_t* h, const h264_mb_analysis_t* a);
+// Once for a macroblock, however often it is asked for.
+void h264_mb_analyse_intra_chroma(h264_t* h, h264_mb_analysis_t* a);
+
+// Writes the decision in h->mb where coding and the writers look for it.
+void h264_analyse_update_cache(h264_t* h, h264_mb_analysis_t* a);
 
 }  // namespace OrvanRTC
 

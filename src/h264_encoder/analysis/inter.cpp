@@ -18,16 +18,20 @@ void Load(const h264_t* h, const h264_mb_analysis_t* a, int size, int x, int y, 
   const ptrdiff_t offset = x + y * ptrdiff_t{m->i_stride};
   for (int plane = 0; plane < 4; ++plane) m->p_fref[plane] = pic.p_fref[0][0][plane] + offset;
   m->p_fref_w = pic.p_fref_w[0] + offset;
-  m->p_fenc = pic.p_fenc[0] + x + y * FENC_STRIDE;
+  m->p_fref_chroma = pic.p_fref[0][0][4] + x + y / 2 * ptrdiff_t{pic.i_stride[1]};
+  m->p_fenc[0] = pic.p_fenc[0] + x + y * FENC_STRIDE;
+  for (int plane = 1; plane < 3; ++plane)
+    m->p_fenc[plane] = pic.p_fenc[plane] + x / 2 + y / 2 * FENC_STRIDE;
 }
 
-// Whether the second half can still bring the whole below the best; its cost is estimated from the
-// 8x8 blocks that it covers.
-bool WorthTheSecondHalf(const h264_me_t& first, const h264_me_t& block1, const h264_me_t& block2,
-                        int i_best_satd) {
+// Whether, as far as the first half tells, the second half can still bring the whole below the
+// best; its cost is estimated from the 8x8 blocks that it covers.
+bool WorthTheSecondHalf(const h264_mb_analysis_t& a, const h264_me_t& first,
+                        const h264_me_t& block1, const h264_me_t& block2, int i_best_satd) {
+  if (!a.b_early_terminate) return true;
   const int estimate = block1.cost - block1.cost_mv + block2.cost - block2.cost_mv +
                        (block1.cost_mv + block2.cost_mv + 1) / 2;
-  return first.cost + estimate <= i_best_satd;
+  return first.cost + estimate <= int64_t{i_best_satd} * (a.i_mbrd ? 5 : 4) / 4;
 }
 
 }  // namespace
@@ -77,7 +81,7 @@ void h264_mb_analyse_inter_p16x8(h264_t* h, h264_mb_analysis_t* a, int i_best_sa
     Load(h, a, PIXEL_16x8, 0, 8 * i, m);
     h264_mb_predict_mv(h, 0, 8 * i, 4, m->mvp);
     h264_me_search(h, m, mvc, 3);
-    if (i == 0 && !WorthTheSecondHalf(*m, a->me8x8[2], a->me8x8[3], i_best_satd)) return;
+    if (i == 0 && !WorthTheSecondHalf(*a, *m, a->me8x8[2], a->me8x8[3], i_best_satd)) return;
     h264_macroblock_cache_mv<4, 2>(h, 0, 2 * i, 0, m->mv);
   }
   a->i_cost16x8 = a->me16x8[0].cost + a->me16x8[1].cost;
@@ -95,7 +99,7 @@ void h264_mb_analyse_inter_p8x16(h264_t* h, h264_mb_analysis_t* a, int i_best_sa
     Load(h, a, PIXEL_8x16, 8 * i, 0, m);
     h264_mb_predict_mv(h, 0, 4 * i, 2, m->mvp);
     h264_me_search(h, m, mvc, 3);
-    if (i == 0 && !WorthTheSecondHalf(*m, a->me8x8[1], a->me8x8[3], i_best_satd)) return;
+    if (i == 0 && !WorthTheSecondHalf(*a, *m, a->me8x8[1], a->me8x8[3], i_best_satd)) return;
     h264_macroblock_cache_mv<2, 4>(h, 2 * i, 0, 0, m->mv);
   }
   a->i_cost8x16 = a->me8x16[0].cost + a->me8x16[1].cost;

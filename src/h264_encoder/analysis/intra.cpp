@@ -4,6 +4,7 @@
 #include <span>
 
 #include "h264_encoder/analysis/analyse.h"
+#include "h264_encoder/analysis/intra_modes.h"
 #include "h264_encoder/macroblock/encode.h"
 #include "h264_encoder/macroblock/macroblock_cache.h"
 #include "h264_encoder/macroblock/prediction.h"
@@ -11,51 +12,10 @@
 namespace OrvanRTC {
 namespace {
 
-// Modes to try, by the neighbours that exist: none, left, above, all. In a picture of one slice a
-// block with a left and an upper neighbour has the corner between them as well.
-enum Neighbours { kNone, kLeft, kTop, kAll };
-
-Neighbours Which(uint32_t bits) {
-  return static_cast<Neighbours>((bits & MB_LEFT ? kLeft : 0) + (bits & MB_TOP ? kTop : 0));
-}
-
-std::span<const int8_t> Modes16x16(Neighbours neighbours) {
-  static constexpr int8_t kNoneModes[] = {I_PRED_16x16_DC_128};
-  static constexpr int8_t kLeftModes[] = {I_PRED_16x16_DC_LEFT, I_PRED_16x16_H};
-  static constexpr int8_t kTopModes[] = {I_PRED_16x16_DC_TOP, I_PRED_16x16_V};
-  if (neighbours == kNone) return kNoneModes;
-  if (neighbours == kLeft) return kLeftModes;
-  return kTopModes;
-}
-
-std::span<const int8_t> ModesChroma(Neighbours neighbours) {
-  static constexpr int8_t kNoneModes[] = {I_PRED_CHROMA_DC_128};
-  static constexpr int8_t kLeftModes[] = {I_PRED_CHROMA_DC_LEFT, I_PRED_CHROMA_H};
-  static constexpr int8_t kTopModes[] = {I_PRED_CHROMA_DC_TOP, I_PRED_CHROMA_V};
-  if (neighbours == kNone) return kNoneModes;
-  if (neighbours == kLeft) return kLeftModes;
-  return kTopModes;
-}
-
-// Of 4x4 and 8x8 blocks. With all neighbours these follow on vertical, horizontal and DC, and only
-// those near the better of the first two.
-std::span<const int8_t> ModesOfBlock(Neighbours neighbours, bool favour_vertical) {
-  static constexpr int8_t kNoneModes[] = {I_PRED_4x4_DC_128};
-  static constexpr int8_t kLeftModes[] = {I_PRED_4x4_DC_LEFT, I_PRED_4x4_H, I_PRED_4x4_HU};
-  static constexpr int8_t kTopModes[] = {I_PRED_4x4_DC_TOP, I_PRED_4x4_V, I_PRED_4x4_DDL,
-                                         I_PRED_4x4_VL};
-  static constexpr int8_t kVertical[] = {I_PRED_4x4_DDL, I_PRED_4x4_DDR, I_PRED_4x4_VR,
-                                         I_PRED_4x4_VL};
-  static constexpr int8_t kHorizontal[] = {I_PRED_4x4_DDR, I_PRED_4x4_HD, I_PRED_4x4_HU};
-  if (neighbours == kNone) return kNoneModes;
-  if (neighbours == kLeft) return kLeftModes;
-  if (neighbours == kTop) return kTopModes;
-  if (favour_vertical) return kVertical;
-  return kHorizontal;
-}
-
 // Bits of a 16x16 or chroma mode in the stream.
 int ModeBits(int mode) { return bs_size_ue(static_cast<uint32_t>(mode)); }
+
+enum Thoroughness { kShortcuts, kUntilPerfect, kEveryMode };
 
 struct Choice {
   int cost = COST_MAX;
@@ -66,25 +26,31 @@ struct Choice {
 };
 
 // The cheapest mode of a 4x4 or 8x8 block. Costs are without the 3 bits that every mode but the
-// predicted one takes: that one gets them back.
-template <typename CostsOfThree, typename CostOf>
-Choice ChooseBlockMode(Neighbours neighbours, int predicted, int three_bits,
-                       CostsOfThree costs_of_three, CostOf cost_of) {
+// predicted one takes: that one gets them back. `report` hears of every mode tried.
+template <typename CostsOfThree, typename CostOf, typename Report>
+Choice ChooseBlockMode(uint32_t neighbours, int predicted, int three_bits,
+                       Thoroughness thoroughness, CostsOfThree costs_of_three, CostOf cost_of,
+                       Report report) {
   Choice best;
-  bool favour_vertical = false;
-  if (neighbours == kAll) {
+  std::span<const int8_t> modes = h264_modes_block(neighbours);
+  if (modes.size() > 4) {
     int32_t costs[9] = {};
     costs_of_three(costs);
-    favour_vertical = costs[I_PRED_4x4_H] > costs[I_PRED_4x4_V];
+    const bool favour_vertical = costs[I_PRED_4x4_H] > costs[I_PRED_4x4_V];
     costs[predicted] -= three_bits;
-    for (const int mode : {I_PRED_4x4_DC, I_PRED_4x4_H, I_PRED_4x4_V}) {
+    for (const int mode : modes.first(3)) {
+      report(mode, costs[mode]);
       best.Offer(costs[mode], mode);
     }
+    modes = thoroughness == kShortcuts ? h264_modes_block_shortcut(neighbours, favour_vertical)
+                                       : modes.subspan(3);
   }
-  for (const int mode : ModesOfBlock(neighbours, favour_vertical)) {
-    if (best.cost <= 0) break;
+  for (const int mode : modes) {
+    if (best.cost <= 0 && thoroughness != kEveryMode) break;
     const bool free = h264_mb_pred_mode4x4_fix(mode) == predicted;
-    best.Offer(cost_of(mode) - (free ? three_bits : 0), mode);
+    const int cost = cost_of(mode) - (free ? three_bits : 0);
+    report(mode, cost);
+    best.Offer(cost, mode);
   }
   return best;
 }
@@ -98,6 +64,12 @@ void KeepBlocks(const h264_t* h, uint8_t* fdec_buf, uint32_t nnz_buf[4], int32_t
   *cbp = h->mb.i_cbp_luma;
 }
 
+// Where modes are measured afterwards, the shortcuts would hide the best of them.
+Thoroughness How(const h264_mb_analysis_t& a, bool measured_by_mode) {
+  if (a.i_mbrd < 1 + a.b_fast_intra) return kShortcuts;
+  return a.i_mbrd >= 2 && measured_by_mode ? kEveryMode : kUntilPerfect;
+}
+
 void Analyse16x16(h264_t* h, h264_mb_analysis_t* a, int limit) {
   const uint8_t* fenc = h->mb.pic.p_fenc[0];
   uint8_t* fdec = h->mb.pic.p_fdec[0];
@@ -107,17 +79,20 @@ void Analyse16x16(h264_t* h, h264_mb_analysis_t* a, int limit) {
            a->i_lambda * ModeBits(h264_mb_pred_mode16x16_fix[mode]);
   };
   Choice best;
-  const Neighbours neighbours = Which(h->mb.i_neighbour_intra);
-  if (neighbours == kAll) {
+  std::fill(std::begin(a->i_satd_i16x16_dir), std::end(a->i_satd_i16x16_dir), COST_MAX);
+  const auto offer = [&](int cost, int mode) {
+    a->i_satd_i16x16_dir[mode] = cost;
+    best.Offer(cost, mode);
+  };
+  const std::span<const int8_t> modes = h264_modes_16x16(h->mb.i_neighbour_intra);
+  if (modes.size() == 4) {
     int32_t costs[4];
     h->pixf.intra_mbcmp_x3_16x16(fenc, fdec, costs);
-    for (const int mode : {I_PRED_16x16_V, I_PRED_16x16_H, I_PRED_16x16_DC}) {
-      best.Offer(costs[mode] + a->i_lambda * ModeBits(mode), mode);
-    }
+    for (const int mode : modes.first(3)) offer(costs[mode] + a->i_lambda * ModeBits(mode), mode);
     // The plane is expensive to predict, and only good where one of the others is useful.
-    if (best.cost <= limit) best.Offer(cost_of(I_PRED_16x16_P), I_PRED_16x16_P);
+    if (best.cost <= limit) offer(cost_of(I_PRED_16x16_P), I_PRED_16x16_P);
   } else {
-    for (const int mode : Modes16x16(neighbours)) best.Offer(cost_of(mode), mode);
+    for (const int mode : modes) offer(cost_of(mode), mode);
   }
   a->i_satd_i16x16 = best.cost;
   a->i_predict16x16 = best.mode;
@@ -137,13 +112,17 @@ int Analyse8x8(h264_t* h, h264_mb_analysis_t* a, int limit) {
     const uint8_t* fenc = h->mb.pic.p_fenc[0] + 8 * x + 8 * y * FENC_STRIDE;
     uint8_t* fdec = h->mb.pic.p_fdec[0] + 8 * x + 8 * y * FDEC_STRIDE;
     const uint32_t neighbours = h->mb.i_neighbour8[i];
+    std::fill(std::begin(a->i_satd_i8x8_dir[i]), std::end(a->i_satd_i8x8_dir[i]), COST_MAX);
     h->predict_8x8_filter(fdec, edge, static_cast<int>(neighbours), MB_LEFT | MB_TOP | MB_TOPRIGHT);
     const Choice best = ChooseBlockMode(
-        Which(neighbours), h264_mb_predict_intra4x4_mode(h, 4 * i), 3 * a->i_lambda,
+        neighbours, h264_mb_predict_intra4x4_mode(h, 4 * i), 3 * a->i_lambda, How(*a, true),
         [&](int32_t* costs) { h->pixf.intra_mbcmp_x3_8x8(fenc, edge, costs); },
         [&](int mode) {
           h->predict_8x8[mode](fdec, edge);
           return metric(fenc, FENC_STRIDE, fdec, FDEC_STRIDE);
+        },
+        [&](int mode, int mode_cost) {
+          a->i_satd_i8x8_dir[i][mode] = mode_cost + 4 * a->i_lambda;
         });
     a->i_predict8x8[i] = best.mode;
     cost += best.cost + 3 * a->i_lambda;
@@ -157,6 +136,8 @@ int Analyse8x8(h264_t* h, h264_mb_analysis_t* a, int limit) {
   if (h->mb.i_skip_intra) {
     h264_mb_pic_t& pic = h->mb.pic;
     KeepBlocks(h, pic.i8x8_fdec_buf, pic.i8x8_nnz_buf, &pic.i8x8_cbp);
+    if (h->mb.i_skip_intra == 2)
+      std::memcpy(pic.i8x8_dct_buf, h->dct.luma8x8, sizeof(pic.i8x8_dct_buf));
   }
   return cost;
 }
@@ -172,12 +153,13 @@ void Analyse4x4(h264_t* h, h264_mb_analysis_t* a, int limit) {
     uint8_t* fdec = h->mb.pic.p_fdec[0] + x + y * FDEC_STRIDE;
     h264_mb_fill_topright(h, i);
     const Choice best = ChooseBlockMode(
-        Which(h->mb.i_neighbour4[i]), h264_mb_predict_intra4x4_mode(h, i), 3 * a->i_lambda,
+        h->mb.i_neighbour4[i], h264_mb_predict_intra4x4_mode(h, i), 3 * a->i_lambda, How(*a, false),
         [&](int32_t* costs) { h->pixf.intra_mbcmp_x3_4x4(fenc, fdec, costs); },
         [&](int mode) {
           h->predict_4x4[mode](fdec);
           return h->pixf.mbcmp[PIXEL_4x4](fenc, FENC_STRIDE, fdec, FDEC_STRIDE);
-        });
+        },
+        [](int, int) {});
     a->i_predict4x4[i] = best.mode;
     cost += best.cost + 3 * a->i_lambda;
     if (i == 15) break;
@@ -190,6 +172,8 @@ void Analyse4x4(h264_t* h, h264_mb_analysis_t* a, int limit) {
   if (h->mb.i_skip_intra) {
     h264_mb_pic_t& pic = h->mb.pic;
     KeepBlocks(h, pic.i4x4_fdec_buf, pic.i4x4_nnz_buf, &pic.i4x4_cbp);
+    if (h->mb.i_skip_intra == 2)
+      std::memcpy(pic.i4x4_dct_buf, h->dct.luma4x4, sizeof(pic.i4x4_dct_buf));
   }
 }
 
@@ -208,16 +192,22 @@ void h264_mb_analyse_intra(h264_t* h, h264_mb_analysis_t* a, int i_satd_inter) {
   if (a->i_satd_i16x16 > limit) return;
 
   if (flags & H264_ANALYSE_I8x8) {
-    const int cost = Analyse8x8(h, a, std::min(i_satd_inter, a->i_satd_i16x16));
+    const int cost =
+        Analyse8x8(h, a, a->i_mbrd ? COST_MAX : std::min(i_satd_inter, a->i_satd_i16x16));
     const int64_t most = int64_t{i_satd_inter} * kQuarters8x8[level] / 4;
-    if (std::min(cost, a->i_satd_i16x16) > most) return;
+    if (a->b_early_terminate && std::min(cost, a->i_satd_i16x16) > most) return;
   }
   if (flags & H264_ANALYSE_I4x4) {
-    Analyse4x4(h, a, std::min({i_satd_inter, a->i_satd_i16x16, a->i_satd_i8x8}));
+    int64_t most = std::min({i_satd_inter, a->i_satd_i16x16, a->i_satd_i8x8});
+    if (a->i_mbrd) most = most * (10 - a->b_fast_intra) / 8;
+    Analyse4x4(
+        h, a,
+        a->b_early_terminate ? static_cast<int>(std::min<int64_t>(most, COST_MAX)) : COST_MAX);
   }
 }
 
-void h264_mb_analyse_intra_chroma(h264_t* h, const h264_mb_analysis_t* a) {
+void h264_mb_analyse_intra_chroma(h264_t* h, h264_mb_analysis_t* a) {
+  if (a->i_satd_chroma < COST_MAX) return;
   uint8_t* const* fdec = h->mb.pic.p_fdec;
   uint8_t* const* fenc = h->mb.pic.p_fenc;
   const auto cost_of = [&](int mode) {
@@ -229,19 +219,23 @@ void h264_mb_analyse_intra_chroma(h264_t* h, const h264_mb_analysis_t* a) {
     return cost;
   };
   Choice best;
-  const Neighbours neighbours = Which(h->mb.i_neighbour_intra);
-  if (neighbours == kAll) {
+  const auto offer = [&](int cost, int mode) {
+    a->i_satd_chroma_dir[mode] = cost;
+    best.Offer(cost, mode);
+  };
+  const std::span<const int8_t> modes = h264_modes_chroma(h->mb.i_neighbour_intra);
+  if (modes.size() == 4) {
     int32_t u[4];
     int32_t v[4];
     h->pixf.intra_mbcmp_x3_chroma(fenc[1], fdec[1], u);
     h->pixf.intra_mbcmp_x3_chroma(fenc[2], fdec[2], v);
-    for (const int mode : {I_PRED_CHROMA_DC, I_PRED_CHROMA_H, I_PRED_CHROMA_V}) {
-      best.Offer(u[mode] + v[mode] + a->i_lambda * ModeBits(mode), mode);
-    }
-    best.Offer(cost_of(I_PRED_CHROMA_P), I_PRED_CHROMA_P);
+    for (const int mode : modes.first(3))
+      offer(u[mode] + v[mode] + a->i_lambda * ModeBits(mode), mode);
+    offer(cost_of(I_PRED_CHROMA_P), I_PRED_CHROMA_P);
   } else {
-    for (const int mode : ModesChroma(neighbours)) best.Offer(cost_of(mode), mode);
+    for (const int mode : modes) offer(cost_of(mode), mode);
   }
+  a->i_satd_chroma = best.cost;
   h->mb.i_chroma_pred_mode = best.mode;
 }
 

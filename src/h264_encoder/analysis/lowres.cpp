@@ -125,7 +125,7 @@ int Estimate::InterCost(const uint8_t* source, int x, int y) const {
   m.p_cost_mv = h264_mv_cost(H264_LOOKAHEAD_QP);
   m.weight = &weight;
   m.i_stride = frame_->i_stride_lowres;
-  m.p_fenc = source;
+  m.p_fenc[0] = source;
   for (int plane = 0; plane < 4; ++plane) m.p_fref[plane] = ref_->lowres[plane] + offset;
   m.p_fref_w = weight.weight_fn ? frame_->weighted[0] + offset : m.p_fref[0];
   for (int i = 0; i < 2; ++i) {
@@ -167,6 +167,7 @@ void Estimate::Run() {
   if (ref_) std::fill_n(frame_->i_row_satds[H264_COST_INTER][0], height, 0);
   h_->mb.i_me_method = better_ ? h_->param.analyse.i_me_method : H264_ME_DIA;
   h_->mb.i_subpel_refine = better_ ? 4 : 2;
+  h_->mb.b_chroma_me = 0;
   for (int y = height - 1; y >= 0; --y) {
     for (int x = h_->mb.i_mb_width - 1; x >= 0; --x) Macroblock(x, y);
   }

@@ -39,6 +39,7 @@ class Search {
         level_(h->mb.i_subpel_refine),
         width_(h264_pixel_width[m->i_pixel]),
         height_(h264_pixel_height[m->i_pixel]),
+        chroma_(h->mb.b_chroma_me && m->i_pixel <= PIXEL_8x8),
         cost_x_(m->p_cost_mv - m->mvp[0]),
         cost_y_(m->p_cost_mv - m->mvp[1]) {}
 
@@ -65,7 +66,7 @@ class Search {
     return m_->p_fref_w + full.x + full.y * ptrdiff_t{m_->i_stride};
   }
   int Distortion(Vector full) const {
-    return h_->pixf.fpelcmp[m_->i_pixel](m_->p_fenc, FENC_STRIDE, At(full), m_->i_stride);
+    return h_->pixf.fpelcmp[m_->i_pixel](m_->p_fenc[0], FENC_STRIDE, At(full), m_->i_stride);
   }
   void TryFull(Vector full) { Take(full, Distortion(full) + VectorCost(ToQuarter(full))); }
   bool Take(Vector vector, int cost) {
@@ -81,6 +82,9 @@ class Search {
   // As the full-sample search measures, or as mode decisions do.
   int CostBetween(Vector quarter, const h264_pixel_cmp_t* metric) const;
 
+  // What chroma adds to a cost; stops where that reaches the best.
+  int WithChroma(Vector quarter, int cost) const;
+
   void StartOnFullSamples(const int16_t (*mvc)[2], int i_mvc);
   void StartBetweenSamples(const int16_t (*mvc)[2], int i_mvc);
   void Diamond();
@@ -93,6 +97,7 @@ class Search {
   h264_me_t* const m_;
   const int level_;
   const int width_, height_;
+  const bool chroma_;  // counts between samples
   const uint16_t* const cost_x_;
   const uint16_t* const cost_y_;
   Vector best_ = kZero;  // In full samples during the first stage, then in quarters.
@@ -104,7 +109,7 @@ class Search {
 
 int Search::TryThree(Vector centre, const Vector* offsets) {
   alignas(16) int32_t scores[4];
-  h_->pixf.fpelcmp_x3[m_->i_pixel](m_->p_fenc, At(centre + offsets[0]), At(centre + offsets[1]),
+  h_->pixf.fpelcmp_x3[m_->i_pixel](m_->p_fenc[0], At(centre + offsets[0]), At(centre + offsets[1]),
                                    At(centre + offsets[2]), m_->i_stride, scores);
   int found = -1;
   for (int i = 0; i < 3; ++i) {
@@ -116,7 +121,7 @@ int Search::TryThree(Vector centre, const Vector* offsets) {
 
 int Search::TryFour(Vector centre, const Vector* offsets) {
   alignas(16) int32_t scores[4];
-  h_->pixf.fpelcmp_x4[m_->i_pixel](m_->p_fenc, At(centre + offsets[0]), At(centre + offsets[1]),
+  h_->pixf.fpelcmp_x4[m_->i_pixel](m_->p_fenc[0], At(centre + offsets[0]), At(centre + offsets[1]),
                                    At(centre + offsets[2]), At(centre + offsets[3]), m_->i_stride,
                                    scores);
   int found = -1;
@@ -132,7 +137,24 @@ int Search::CostBetween(Vector quarter, const h264_pixel_cmp_t* metric) const {
   ptrdiff_t stride = 16;
   const uint8_t* prediction = h_->mc.get_ref(buffer, &stride, m_->p_fref, m_->i_stride, quarter.x,
                                              quarter.y, width_, height_, m_->weight);
-  return metric[m_->i_pixel](m_->p_fenc, FENC_STRIDE, prediction, stride) + VectorCost(quarter);
+  return metric[m_->i_pixel](m_->p_fenc[0], FENC_STRIDE, prediction, stride) + VectorCost(quarter);
+}
+
+int Search::WithChroma(Vector quarter, int cost) const {
+  constexpr int kStride = 16;
+  if (!chroma_ || cost >= cost_) return cost;
+  alignas(64) uint8_t buffer[kStride * 8];
+  h_->mc.mc_chroma(buffer, buffer + 8, kStride, m_->p_fref_chroma, m_->i_stride, quarter.x,
+                   quarter.y, width_ / 2, height_ / 2);
+  const int size = h264_chroma_pixel[m_->i_pixel];
+  for (int plane = 1; plane < 3 && cost < cost_; ++plane) {
+    uint8_t* const block = buffer + 8 * (plane - 1);
+    const h264_weight_t& weight = m_->weight[plane];
+    if (weight.weight_fn)
+      weight.weight_fn[width_ / 8](block, kStride, block, kStride, &weight, height_ / 2);
+    cost += h_->pixf.mbcmp[size](m_->p_fenc[plane], FENC_STRIDE, block, kStride);
+  }
+  return cost;
 }
 
 // The rounded prediction is charged for its vector only when it has won.
@@ -238,7 +260,7 @@ bool Search::HalfStep() {
   const uint8_t* left = h_->mc.get_ref(buffer + 32, &same_stride, m_->p_fref, m_->i_stride,
                                        centre.x - 2, centre.y, width_ + 4, height_, m_->weight);
   alignas(16) int32_t scores[4];
-  h_->pixf.fpelcmp_x4[m_->i_pixel](m_->p_fenc, above, above + stride, left, left + 1, stride,
+  h_->pixf.fpelcmp_x4[m_->i_pixel](m_->p_fenc[0], above, above + stride, left, left + 1, stride,
                                    scores);
   bool moved = false;
   for (int i = 0; i < 4; ++i) {
@@ -261,7 +283,8 @@ void Search::QuarterSteps(int steps, bool refine) {
     for (int i = 0; i < 4; ++i) {
       if (!refine && i == back) continue;
       const Vector quarter = centre + kDiamond[i];
-      if (Take(quarter, CostBetween(quarter, h_->pixf.mbcmp_unaligned))) moved = i;
+      const int cost = CostBetween(quarter, h_->pixf.mbcmp_unaligned);
+      if (Take(quarter, WithChroma(quarter, cost))) moved = i;
     }
     if (moved < 0) return;
     back = moved ^ 1;
@@ -283,7 +306,7 @@ void Search::QuarterStepAtOnce() {
                    height_, m_->weight);
   }
   alignas(16) int32_t scores[4];
-  h_->pixf.fpelcmp_x4[m_->i_pixel](m_->p_fenc, buffer, buffer + 16, buffer + 32, buffer + 48,
+  h_->pixf.fpelcmp_x4[m_->i_pixel](m_->p_fenc[0], buffer, buffer + 16, buffer + 32, buffer + 48,
                                    kStride, scores);
   for (int i = 0; i < 4; ++i) {
     const Vector quarter = centre + kDiamond[i];
@@ -306,8 +329,10 @@ void Search::BetweenSamples(Steps steps, bool refine) {
     }
   }
   // The two stages may measure differently.
-  if (!refine && h_->pixf.mbcmp_unaligned[0] != h_->pixf.fpelcmp[0]) {
-    cost_ = CostBetween(best_, h_->pixf.mbcmp_unaligned);
+  if (!refine && (chroma_ || h_->pixf.mbcmp_unaligned[0] != h_->pixf.fpelcmp[0])) {
+    const int cost = CostBetween(best_, h_->pixf.mbcmp_unaligned);
+    cost_ = COST_MAX;
+    cost_ = WithChroma(best_, cost);
   }
   if (level_ != 1) {
     QuarterSteps(steps.quarter, refine);

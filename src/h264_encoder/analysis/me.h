@@ -11,13 +11,14 @@ namespace OrvanRTC {
 
 // One block against one reference. All pointers are at the block.
 struct h264_me_t {
-  int32_t i_pixel;            // block size
-  const uint16_t* p_cost_mv;  // h264_mv_cost
-  const h264_weight_t* weight;
-  const uint8_t* p_fref[4];  // luma: full, horizontal, vertical and centre half samples
-  const uint8_t* p_fref_w;   // full samples, weighted if the reference is
-  int32_t i_stride;
-  const uint8_t* p_fenc;
+  int32_t i_pixel;              // block size
+  const uint16_t* p_cost_mv;    // h264_mv_cost
+  const h264_weight_t* weight;  // of Y, U and V
+  const uint8_t* p_fref[4];     // luma: full, horizontal, vertical and centre half samples
+  const uint8_t* p_fref_w;      // full samples, weighted if the reference is
+  const uint8_t* p_fref_chroma;
+  int32_t i_stride;  // of all planes
+  const uint8_t* p_fenc[3];
   int16_t mvp[2];  // prediction; all vectors are in quarter samples
 
   // The result; cost includes cost_mv.
@@ -29,12 +30,18 @@ struct h264_me_t {
 inline constexpr uint8_t h264_pixel_width[7] = {16, 16, 8, 8, 8, 4, 4};
 inline constexpr uint8_t h264_pixel_height[7] = {16, 8, 16, 8, 4, 8, 4};
 
+// The chroma that belongs to a luma block.
+inline constexpr uint8_t h264_chroma_pixel[4] = {PIXEL_8x8, PIXEL_8x4, PIXEL_4x8, PIXEL_4x4};
+
 // Within the limits of h->mb, by its search method and sub-sample level; `mvc` are vectors worth a
 // look.
 void h264_me_search(const h264_t* h, h264_me_t* m, const int16_t (*mvc)[2], int i_mvc);
 
 // Spends more on a result that was chosen.
 void h264_me_refine_qpel(const h264_t* h, h264_me_t* m);
+// The same by measured costs, for the partition that starts at a 4x4 block. Its vector goes to the
+// cache.
+void h264_me_refine_qpel_rd(h264_t* h, h264_me_t* m, int lambda2, int block);
 
 }  // namespace OrvanRTC
 

@@ -113,6 +113,11 @@ struct h264_t {
   const uint16_t (*quant8_mf[4])[64];
   const uint16_t (*quant8_bias[4])[64];
   const int32_t (*dequant8_mf[4])[64];
+  // For the search of the best levels: rounding to the nearest, and what a level stands for (24.8).
+  const uint16_t (*quant4_bias0[4])[16];
+  const int32_t (*unquant4_mf[4])[16];
+  const uint16_t (*quant8_bias0[4])[64];
+  const int32_t (*unquant8_mf[4])[64];
   uint16_t (*nr_offset_emergency)[3][64];  // by QP - 52
   void* quant_tables;                      // the block that holds all of them
   uint8_t chroma_qp_table[QP_MAX_SPEC + 1];

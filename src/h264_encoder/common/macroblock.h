@@ -122,6 +122,9 @@ struct h264_mb_pic_t {
   alignas(64) int16_t i4x4_dct_buf[15][16];
   uint32_t i4x4_nnz_buf[4];  // rows of four flags
   uint32_t i8x8_nnz_buf[4];
+  // How busy the source is, by block; 0: not asked yet, else one more.
+  uint64_t fenc_hadamard_cache[9];
+  uint32_t fenc_satd_cache[16];
   int32_t i4x4_cbp;
   int32_t i8x8_cbp;
 
@@ -172,6 +175,8 @@ struct h264_mb_t {
   int32_t i_subpel_refine;
   int32_t b_chroma_me;
   int32_t b_noise_reduction;
+  int32_t b_trellis;                // search for the best levels
+  int32_t i_trellis_lambda2[2][2];  // luma, chroma; inter, intra
   int32_t b_dct_decimate;
 
   // Quarter samples: as motion compensation clips, and as the search may go.
@@ -226,6 +231,12 @@ struct h264_mb_t {
   // too.
   int32_t i_skip_intra;
   int32_t b_skip_mc;  // the prediction is in place
+
+  // For measured costs, where they are wanted. Lambdas stay while the QP is searched.
+  int32_t b_deblock_rdo;
+  int32_t i_psy_rd;  // 24.8; 0: only differences count
+  int32_t i_psy_rd_lambda;
+  int32_t i_chroma_lambda2_offset;  // 24.8
 
   h264_mb_pic_t pic;
   h264_mb_cache_t cache;

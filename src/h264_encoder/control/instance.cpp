@@ -106,11 +106,14 @@ bool Covers(const h264enc_image_t& image, const h264_param_t& param) {
 // A level only ever takes away. Those that ask for more than this encoder has are refused.
 bool SetSpeedLevel(h264_param_t* param, int level) {
   if (level < 0 || level > 5) level = 3;
-  if (level > 4) return false;
   param->ext.settings.i_speed_level = level;
   if (level == 3) return true;
-  if (level == 4) {
-    param->analyse.i_subpel_refine = 3;
+  if (level > 3) {
+    param->analyse.i_subpel_refine = level == 4 ? 3 : 11;
+    if (level == 5) {
+      param->analyse.b_fast_pskip = 0;
+      param->analyse.i_trellis = 2;
+    }
     return true;
   }
   param->analyse.i_subpel_refine = 1;

@@ -9,6 +9,7 @@
 #include "h264_encoder/macroblock/macroblock_cache.h"
 #include "h264_encoder/macroblock/prediction.h"
 #include "h264_encoder/macroblock/quant_tables.h"
+#include "h264_encoder/measure/trellis.h"
 
 namespace OrvanRTC {
 namespace {
@@ -46,17 +47,38 @@ void Denoise(h264_t* h, int16_t* dct, int category) {
                         category == NR_LUMA_8x8 ? 64 : 16);
 }
 
-int Quant4x4(h264_t* h, int16_t* dct, int list, int qp) {
-  if (h->mb.b_noise_reduction) Denoise(h, dct, NR_LUMA_4x4);
+int Quant4x4(h264_t* h, int16_t* dct, int list, int qp, int category, int block) {
+  if (h->mb.b_trellis) return h264_quant_4x4_trellis(h, dct, list, qp, category, block);
   return h->quantf.quant_4x4(dct, h->quant4_mf[list][qp], h->quant4_bias[list][qp]);
 }
-int Quant8x8(h264_t* h, int16_t* dct, int list, int qp) {
+int Quant8x8(h264_t* h, int16_t* dct, int list, int qp, int i8) {
   if (h->mb.b_noise_reduction) Denoise(h, dct, NR_LUMA_8x8);
+  if (h->mb.b_trellis) return h264_quant_8x8_trellis(h, dct, list, qp, i8);
   return h->quantf.quant_8x8(dct, h->quant8_mf[list][qp], h->quant8_bias[list][qp]);
+}
+// Four blocks from `block` on; a bit for each that has levels.
+unsigned Quant4x4x4(h264_t* h, int16_t (*dct)[16], int list, int qp, int category, int block) {
+  if (!h->mb.b_trellis)
+    return h->quantf.quant_4x4x4(dct, h->quant4_mf[list][qp], h->quant4_bias[list][qp]);
+  unsigned blocks = 0;
+  for (int i = 0; i < 4; ++i) {
+    const bool levels = h264_quant_4x4_trellis(h, dct[i], list, qp, category, block + i);
+    blocks |= unsigned{levels} << i;
+  }
+  return blocks;
 }
 // A DC of DCs has twice the scale.
 int QuantDcMf(const h264_t* h, int list, int qp) { return h->quant4_mf[list][qp][0] >> 1; }
 int QuantDcBias(const h264_t* h, int list, int qp) { return h->quant4_bias[list][qp][0] << 1; }
+
+int QuantLumaDc(h264_t* h, int16_t dc[16], int qp) {
+  if (h->mb.b_trellis) return h264_quant_luma_dc_trellis(h, dc, qp);
+  return h->quantf.quant_4x4_dc(dc, QuantDcMf(h, CQM_4IY, qp), QuantDcBias(h, CQM_4IY, qp));
+}
+int QuantChromaDc(h264_t* h, int16_t dc[4], int list, int qp) {
+  if (h->mb.b_trellis) return h264_quant_chroma_dc_trellis(h, dc, list, qp);
+  return h->quantf.quant_2x2_dc(dc, QuantDcMf(h, list, qp), QuantDcBias(h, list, qp));
+}
 
 void EncodeI16x16(h264_t* h) {
   h264_mb_t& mb = h->mb;
@@ -77,8 +99,7 @@ void EncodeI16x16(h264_t* h) {
   int score = mb.b_dct_decimate ? 0 : 9;
   bool ac = false;
   for (int i8 = 0; i8 < 4; ++i8) {
-    unsigned blocks =
-        h->quantf.quant_4x4x4(&dct[4 * i8], h->quant4_mf[CQM_4IY][qp], h->quant4_bias[CQM_4IY][qp]);
+    unsigned blocks = Quant4x4x4(h, &dct[4 * i8], CQM_4IY, qp, DCT_LUMA_AC, 4 * i8);
     for (; blocks; blocks &= blocks - 1) {
       const int i = 4 * i8 + std::countr_zero(blocks);
       ac = true;
@@ -95,8 +116,7 @@ void EncodeI16x16(h264_t* h) {
   if (ac) mb.i_cbp_luma = 15;
 
   h->dctf.dct4x4dc(dc);
-  const bool has_dc =
-      h->quantf.quant_4x4_dc(dc, QuantDcMf(h, CQM_4IY, qp), QuantDcBias(h, CQM_4IY, qp));
+  const bool has_dc = QuantLumaDc(h, dc, qp);
   mb.cache.non_zero_count[h264_scan8[LUMA_DC]] = has_dc;
   if (has_dc) {
     h->zigzagf.scan_4x4(h->dct.luma16x16_dc, dc);
@@ -154,6 +174,11 @@ void EncodeI4x4(h264_t* h) {
   }
 }
 
+// The search for the best levels knows by itself which blocks aren't worth it.
+bool Decimates8x8(const h264_t* h) {
+  return h->mb.b_dct_decimate && !(h->mb.b_trellis && h->pps.b_cabac);
+}
+
 void EncodeInter8x8Transform(h264_t* h) {
   h264_mb_t& mb = h->mb;
   const int qp = mb.i_qp;
@@ -163,12 +188,12 @@ void EncodeInter8x8Transform(h264_t* h) {
   if (mb.b_noise_reduction) h->nr_count[NR_LUMA_8x8] += 4;
 
   int marked = 0;
-  int score_mb = mb.b_dct_decimate ? 0 : kWorthMacroblock;
+  const bool decimate = Decimates8x8(h);
+  int score_mb = decimate ? 0 : kWorthMacroblock;
   for (int i8 = 0; i8 < 4; ++i8) {
-    if (!Quant8x8(h, dct[i8], CQM_4PY, qp)) continue;
+    if (!Quant8x8(h, dct[i8], CQM_4PY, qp, i8)) continue;
     h->zigzagf.scan_8x8(h->dct.luma8x8[i8], dct[i8]);
-    const int score =
-        mb.b_dct_decimate ? h->quantf.decimate_score64(h->dct.luma8x8[i8]) : kWorthBlock8x8;
+    const int score = decimate ? h->quantf.decimate_score64(h->dct.luma8x8[i8]) : kWorthBlock8x8;
     score_mb += score;
     if (score >= kWorthBlock8x8) marked |= 1 << i8;
   }
@@ -196,8 +221,7 @@ void EncodeInter4x4Transform(h264_t* h) {
   int marked = 0;
   int score_mb = 0;
   for (int i8 = 0; i8 < 4; ++i8) {
-    unsigned blocks =
-        h->quantf.quant_4x4x4(&dct[4 * i8], h->quant4_mf[CQM_4PY][qp], h->quant4_bias[CQM_4PY][qp]);
+    unsigned blocks = Quant4x4x4(h, &dct[4 * i8], CQM_4PY, qp, DCT_LUMA_4x4, 4 * i8);
     if (!blocks) continue;
     int score = mb.b_dct_decimate ? 0 : kWorthMacroblock;
     for (; blocks; blocks &= blocks - 1) {
@@ -297,8 +321,7 @@ bool EncodeChromaDcOnly(h264_t* h, int list, int qp) {
     if (ssd[plane] <= threshold) continue;
     alignas(32) int16_t dc[4];
     h->dctf.sub8x8_dct_dc(dc, mb.pic.p_fenc[plane], mb.pic.p_fdec[plane]);
-    if (h->quantf.quant_2x2_dc(dc, QuantDcMf(h, list, qp), QuantDcBias(h, list, qp)) &&
-        DropOrKeepChromaDc(h, plane, dc, list, qp)) {
+    if (QuantChromaDc(h, dc, list, qp) && DropOrKeepChromaDc(h, plane, dc, list, qp)) {
       *flag = 1;
       mb.i_cbp_chroma = 1;
     }
@@ -319,7 +342,7 @@ bool EncodeChromaPlane(h264_t* h, int plane, int list, int qp, bool decimate) {
   TakeChromaDc(dc, dct);
 
   int score = decimate ? 0 : kWorthChroma;
-  unsigned blocks = h->quantf.quant_4x4x4(dct, h->quant4_mf[list][qp], h->quant4_bias[list][qp]);
+  unsigned blocks = Quant4x4x4(h, dct, list, qp, DCT_CHROMA_AC, 16 * plane);
   const bool ac = blocks != 0;
   for (; blocks; blocks &= blocks - 1) {
     const int i = std::countr_zero(blocks);
@@ -331,7 +354,7 @@ bool EncodeChromaPlane(h264_t* h, int plane, int list, int qp, bool decimate) {
   }
 
   uint8_t* const dc_flag = &mb.cache.non_zero_count[h264_scan8[CHROMA_DC + plane - 1]];
-  *dc_flag = h->quantf.quant_2x2_dc(dc, QuantDcMf(h, list, qp), QuantDcBias(h, list, qp)) != 0;
+  *dc_flag = QuantChromaDc(h, dc, list, qp) != 0;
   if (!ac || score < kWorthChroma) {
     ClearChromaFlags(h, plane);
     if (*dc_flag) *dc_flag = DropOrKeepChromaDc(h, plane, dc, list, qp);
@@ -344,26 +367,6 @@ bool EncodeChromaPlane(h264_t* h, int plane, int list, int qp, bool decimate) {
   }
   h->dctf.add8x8_idct(fdec, dct);
   return true;
-}
-
-void EncodeChroma(h264_t* h, bool inter) {
-  constexpr int kLowestDcOnlyQp = 18;
-  h264_mb_t& mb = h->mb;
-  const int qp = mb.i_chroma_qp;
-  const int list = inter ? CQM_4PC : CQM_4IC;
-  const bool decimate = inter && mb.b_dct_decimate;
-  mb.i_cbp_chroma = 0;
-  if (mb.b_noise_reduction) h->nr_count[NR_CHROMA_4x4] += 4;
-  ClearChromaFlags(h, 1);
-  ClearChromaFlags(h, 2);
-  if (decimate && qp >= kLowestDcOnlyQp && !mb.b_noise_reduction && EncodeChromaDcOnly(h, list, qp))
-    return;
-
-  bool ac = false;
-  for (int plane = 1; plane < 3; ++plane) ac |= EncodeChromaPlane(h, plane, list, qp, decimate);
-  const bool dc = mb.cache.non_zero_count[h264_scan8[CHROMA_DC]] ||
-                  mb.cache.non_zero_count[h264_scan8[CHROMA_DC + 1]];
-  mb.i_cbp_chroma = ac ? 2 : dc;
 }
 
 void EncodeSkip(h264_t* h) {
@@ -393,7 +396,8 @@ void h264_mb_encode_i4x4(h264_t* h, int block, int qp, int mode, bool predict) {
   alignas(32) int16_t dct[16];
   if (predict) h->predict_4x4[mode](fdec);
   h->dctf.sub4x4_dct(dct, mb.pic.p_fenc[0] + LumaOffset(block, FENC_STRIDE), fdec);
-  const bool levels = Quant4x4(h, dct, CQM_4IY, qp);
+  if (mb.b_noise_reduction) Denoise(h, dct, NR_LUMA_4x4);
+  const bool levels = Quant4x4(h, dct, CQM_4IY, qp, DCT_LUMA_4x4, block);
   mb.cache.non_zero_count[h264_scan8[block]] = levels;
   if (!levels) return;
   mb.i_cbp_luma |= 1 << (block >> 2);
@@ -416,13 +420,34 @@ void h264_mb_encode_i8x8(h264_t* h, int block, int qp, int mode, uint8_t* edge, 
     h->predict_8x8[mode](fdec, edge);
   }
   h->dctf.sub8x8_dct8(dct, mb.pic.p_fenc[0] + QuadrantOffset(block, FENC_STRIDE), fdec);
-  const bool levels = Quant8x8(h, dct, CQM_4IY, qp);
+  const bool levels = Quant8x8(h, dct, CQM_4IY, qp, block);
   SetQuadrantFlags(h, block, levels);
   if (!levels) return;
   mb.i_cbp_luma |= 1 << block;
   h->zigzagf.scan_8x8(h->dct.luma8x8[block], dct);
   h->quantf.dequant_8x8(dct, h->dequant8_mf[CQM_4IY], qp);
   h->dctf.add8x8_idct8(fdec, dct);
+}
+
+void h264_mb_encode_chroma(h264_t* h, bool inter) {
+  const int lowest_dc_only_qp = h->mb.b_trellis ? 12 : 18;
+  h264_mb_t& mb = h->mb;
+  const int qp = mb.i_chroma_qp;
+  const int list = inter ? CQM_4PC : CQM_4IC;
+  const bool decimate = inter && mb.b_dct_decimate;
+  mb.i_cbp_chroma = 0;
+  if (mb.b_noise_reduction) h->nr_count[NR_CHROMA_4x4] += 4;
+  ClearChromaFlags(h, 1);
+  ClearChromaFlags(h, 2);
+  if (decimate && qp >= lowest_dc_only_qp && !mb.b_noise_reduction &&
+      EncodeChromaDcOnly(h, list, qp))
+    return;
+
+  bool ac = false;
+  for (int plane = 1; plane < 3; ++plane) ac |= EncodeChromaPlane(h, plane, list, qp, decimate);
+  const bool dc = mb.cache.non_zero_count[h264_scan8[CHROMA_DC]] ||
+                  mb.cache.non_zero_count[h264_scan8[CHROMA_DC + 1]];
+  mb.i_cbp_chroma = ac ? 2 : dc;
 }
 
 bool h264_mb_transform_8x8_allowed(const h264_t* h) {
@@ -456,7 +481,7 @@ void h264_macroblock_encode(h264_t* h) {
     h->predict_8x8c[mb.i_chroma_pred_mode](mb.pic.p_fdec[1]);
     h->predict_8x8c[mb.i_chroma_pred_mode](mb.pic.p_fdec[2]);
   }
-  EncodeChroma(h, inter);
+  h264_mb_encode_chroma(h, inter);
 
   int cbp = mb.i_cbp_chroma << 4 | mb.i_cbp_luma;
   if (nnz[h264_scan8[LUMA_DC]]) cbp |= H264_CBP_LUMA_DC;
@@ -469,6 +494,71 @@ void h264_macroblock_encode(h264_t* h) {
       h264_pack_mv(mb.cache.mv[0][H264_SCAN8_0]) == h264_pack_mv(mb.cache.pskip_mv)) {
     mb.i_type = P_SKIP;
   }
+}
+
+void h264_macroblock_encode_p8x8(h264_t* h, int i8) {
+  h264_mb_t& mb = h->mb;
+  const int qp = mb.i_qp;
+  uint8_t* const fdec = mb.pic.p_fdec[0] + QuadrantOffset(i8, FDEC_STRIDE);
+  const uint8_t* const fenc = mb.pic.p_fenc[0] + QuadrantOffset(i8, FENC_STRIDE);
+  mb.i_cbp_luma &= ~(1 << i8);
+  if (mb.b_transform_8x8) {
+    alignas(32) int16_t dct[64];
+    h->dctf.sub8x8_dct8(dct, fenc, fdec);
+    bool levels = Quant8x8(h, dct, CQM_4PY, qp, i8);
+    if (levels) {
+      h->zigzagf.scan_8x8(h->dct.luma8x8[i8], dct);
+      levels = !mb.b_dct_decimate || mb.b_trellis ||
+               h->quantf.decimate_score64(h->dct.luma8x8[i8]) >= kWorthBlock8x8;
+    }
+    SetQuadrantFlags(h, i8, levels);
+    if (levels) {
+      h->quantf.dequant_8x8(dct, h->dequant8_mf[CQM_4PY], qp);
+      h->dctf.add8x8_idct8(fdec, dct);
+      mb.i_cbp_luma |= 1 << i8;
+    }
+  } else {
+    alignas(32) int16_t dct[4][16];
+    h->dctf.sub8x8_dct(dct, fenc, fdec);
+    SetQuadrantFlags(h, i8, 0);
+    if (mb.b_noise_reduction) {
+      for (auto& block : dct) Denoise(h, block, NR_LUMA_4x4);
+    }
+    int score = mb.b_dct_decimate ? 0 : kWorthBlock8x8;
+    unsigned blocks = Quant4x4x4(h, dct, CQM_4PY, qp, DCT_LUMA_4x4, 4 * i8);
+    const bool levels = blocks != 0;
+    for (; blocks; blocks &= blocks - 1) {
+      const int i = std::countr_zero(blocks);
+      h->zigzagf.scan_4x4(h->dct.luma4x4[4 * i8 + i], dct[i]);
+      h->quantf.dequant_4x4(dct[i], h->dequant4_mf[CQM_4PY], qp);
+      if (score < kWorthBlock8x8) score += h->quantf.decimate_score16(h->dct.luma4x4[4 * i8 + i]);
+      mb.cache.non_zero_count[h264_scan8[4 * i8 + i]] = 1;
+    }
+    if (levels && score >= kWorthBlock8x8) {
+      h->dctf.add8x8_idct(fdec, dct);
+      mb.i_cbp_luma |= 1 << i8;
+    } else {
+      SetQuadrantFlags(h, i8, 0);
+    }
+  }
+
+  const int x = 4 * (i8 & 1);
+  const int y = 4 * (i8 >> 1);
+  for (int plane = 1; plane < 3; ++plane) {
+    alignas(32) int16_t dct[16];
+    uint8_t* const chroma = mb.pic.p_fdec[plane] + y * FDEC_STRIDE + x;
+    const int block = 16 * plane + i8;
+    h->dctf.sub4x4_dct(dct, mb.pic.p_fenc[plane] + y * FENC_STRIDE + x, chroma);
+    if (mb.b_noise_reduction) Denoise(h, dct, NR_CHROMA_4x4);
+    dct[0] = 0;
+    const bool levels = Quant4x4(h, dct, CQM_4PC, mb.i_chroma_qp, DCT_CHROMA_AC, block);
+    mb.cache.non_zero_count[h264_scan8[block]] = levels;
+    if (!levels) continue;
+    h->zigzagf.scan_4x4(h->dct.luma4x4[block], dct);
+    h->quantf.dequant_4x4(dct, h->dequant4_mf[CQM_4PC], mb.i_chroma_qp);
+    h->dctf.add4x4_idct(chroma, dct);
+  }
+  mb.i_cbp_chroma = 2;
 }
 
 bool h264_macroblock_probe_skip(h264_t* h) {
@@ -532,20 +622,16 @@ bool h264_macroblock_probe_skip(h264_t* h) {
   return true;
 }
 
-int h264_macroblock_qp_delta(h264_t* h) {
-  h264_mb_t& mb = h->mb;
-  // A higher QP for nothing would only make the loop filter blur more.
-  if (mb.i_type == I_16x16 && mb.cbp[mb.i_mb_xy] == 0 && mb.i_qp > mb.i_last_qp)
-    mb.i_qp = mb.i_last_qp;
-  return mb.i_qp - mb.i_last_qp;
+int h264_macroblock_qp_delta(const h264_t* h) {
+  const h264_mb_t& mb = h->mb;
+  const int delta = mb.i_qp - mb.i_last_qp;
+  // A 16x16 macroblock always sends it. A higher QP for nothing would make the loop filter blur
+  // more.
+  if (mb.i_type == I_16x16) return mb.cbp[mb.i_mb_xy] == 0 ? std::min(delta, 0) : delta;
+  return mb.i_cbp_luma || mb.i_cbp_chroma ? delta : 0;
 }
 
 void h264_noise_reduction_update(h264_t* h) {
-  // How much a deviation at each frequency weighs.
-  constexpr uint32_t kWeights4[3] = {800, 320, 128};
-  constexpr uint32_t kWeights8[4][4] = {
-      {256, 227, 410, 227}, {227, 201, 363, 201}, {410, 363, 656, 363}, {227, 201, 363, 201}};
-
   h->nr_offset = h->nr_offset_denoise;
   h->nr_residual_sum = h->nr_residual_sum_buf[0];
   h->nr_count = h->nr_count_buf[0];
@@ -558,8 +644,7 @@ void h264_noise_reduction_update(h264_t* h) {
       h->nr_count[category] >>= 1;
     }
     for (int i = 0; i < size; ++i) {
-      const uint32_t weight =
-          big ? kWeights8[(i >> 3) % 4][i % 4] : kWeights4[(i & 1) + ((i >> 2) & 1)];
+      const uint32_t weight = big ? h264_dct8_weight(i) : h264_dct4_weight(i);
       const uint64_t wanted = uint64_t{static_cast<uint32_t>(h->param.analyse.i_noise_reduction)} *
                                   h->nr_count[category] +
                               sum[i] / 2;

@@ -13,6 +13,13 @@ void h264_macroblock_encode(h264_t* h);
 void h264_mb_encode_i4x4(h264_t* h, int block, int qp, int mode, bool predict);
 void h264_mb_encode_i8x8(h264_t* h, int block, int qp, int mode, uint8_t* edge, bool predict);
 
+// The chroma of a macroblock whose prediction is in place.
+void h264_mb_encode_chroma(h264_t* h, bool inter);
+
+// One 8x8 block of an inter macroblock whose prediction is in place. The DC of its chroma is not
+// coded: this is for comparing.
+void h264_macroblock_encode_p8x8(h264_t* h, int i8);
+
 // Before a 4x4 block is predicted: where no samples exist above to the right, the last one above
 // stands in for them.
 void h264_mb_fill_topright(h264_t* h, int block);
@@ -23,8 +30,8 @@ bool h264_macroblock_probe_skip(h264_t* h);
 // Whether a macroblock of this kind may use the 8x8 transform.
 bool h264_mb_transform_8x8_allowed(const h264_t* h);
 
-// What a writer sends for the QP. May lower the QP of a macroblock without coefficients.
-int h264_macroblock_qp_delta(h264_t* h);
+// The change of QP that a decoder is told. Without coefficients it stays as it was.
+int h264_macroblock_qp_delta(const h264_t* h);
 
 // After each picture.
 void h264_noise_reduction_update(h264_t* h);

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "h264_encoder/common/table_layout.h"
+#include "h264_encoder/macroblock/encode.h"
 #include "h264_encoder/macroblock/frames.h"
 #include "h264_encoder/macroblock/prediction.h"
 #include "system_wrappers/aligned_malloc.h"
@@ -408,6 +409,8 @@ void h264_macroblock_thread_init(h264_t* h) {
   mb.i_subpel_refine = h->param.analyse.i_subpel_refine;
   mb.b_chroma_me =
       h->param.analyse.b_chroma_me && h->sh.i_type == SLICE_TYPE_P && mb.i_subpel_refine >= 5;
+  const bool measures = h->param.analyse.b_psy && mb.i_subpel_refine >= 6;
+  mb.i_psy_rd = measures ? static_cast<int>(h->param.analyse.f_psy_rd * 256 + 0.5f) : 0;
   mb.b_dct_decimate = h->param.analyse.b_dct_decimate && h->sh.i_type != SLICE_TYPE_I;
   mb.i_mb_prev_xy = -1;
 }
@@ -443,10 +446,9 @@ void h264_macroblock_cache_save(h264_t* h) {
   mb.i_mb_prev_xy = xy;
   SaveModes(h);
 
-  // Without coefficients no QP is sent, and the decoder goes on with the one before.
-  if (mb.i_type != I_16x16 && mb.i_cbp_luma == 0 && mb.i_cbp_chroma == 0) mb.i_qp = mb.i_last_qp;
+  mb.i_last_dqp = h264_macroblock_qp_delta(h);
+  mb.i_qp = mb.i_last_qp + mb.i_last_dqp;
   mb.qp[xy] = static_cast<int8_t>(mb.i_qp);
-  mb.i_last_dqp = mb.i_qp - mb.i_last_qp;
   mb.i_last_qp = mb.i_qp;
 
   SaveFlags(&mb);

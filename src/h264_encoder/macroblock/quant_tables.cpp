@@ -53,9 +53,13 @@ struct Tables {
   uint16_t (*mf4)[16];
   uint16_t (*bias4[4])[16];
   int32_t (*dequant4)[16];
+  uint16_t (*nearest4)[16];
+  int32_t (*unquant4)[16];
   uint16_t (*mf8)[64];
   uint16_t (*bias8[2])[64];
   int32_t (*dequant8)[64];
+  uint16_t (*nearest8)[64];
+  int32_t (*unquant8)[64];
   uint16_t (*emergency)[3][64];
 };
 
@@ -64,9 +68,13 @@ size_t LayOut(Tables* tables, uint8_t* block) {
   layout.Take(&tables->mf4, kQps);
   for (auto& bias : tables->bias4) layout.Take(&bias, kQps);
   layout.Take(&tables->dequant4, 6);
+  layout.Take(&tables->nearest4, kQps);
+  layout.Take(&tables->unquant4, kQps);
   layout.Take(&tables->mf8, kQps);
   for (auto& bias : tables->bias8) layout.Take(&bias, kQps);
   layout.Take(&tables->dequant8, 6);
+  layout.Take(&tables->nearest8, kQps);
+  layout.Take(&tables->unquant8, kQps);
   layout.Take(&tables->emergency, QP_MAX - QP_MAX_SPEC);
   return layout.Size();
 }
@@ -77,11 +85,17 @@ void Fill(const Tables& tables, const int (&deadzone)[4]) {
     for (int k = 0; k < 16; ++k) {
       const int mf = ShiftRounded(kQuant4[qp % 6][Class4(k)], qp / 6 - 1);
       tables.mf4[qp][k] = static_cast<uint16_t>(mf);
+      tables.nearest4[qp][k] = static_cast<uint16_t>(32768 / mf);
+      tables.unquant4[qp][k] =
+          static_cast<int32_t>((int64_t{1} << (qp / 6 + 23)) / kQuant4[qp % 6][Class4(k)]);
       for (int list = 0; list < 4; ++list) tables.bias4[list][qp][k] = Bias(deadzone[list], mf);
     }
     for (int k = 0; k < 64; ++k) {
       const int mf = ShiftRounded(kQuant8[qp % 6][Class8(k)], qp / 6);
       tables.mf8[qp][k] = static_cast<uint16_t>(mf);
+      tables.nearest8[qp][k] = static_cast<uint16_t>(32768 / mf);
+      tables.unquant8[qp][k] =
+          static_cast<int32_t>((int64_t{1} << (qp / 6 + 24)) / kQuant8[qp % 6][Class8(k)]);
       for (int list = 0; list < 2; ++list) tables.bias8[list][qp][k] = Bias(deadzone[list], mf);
     }
   }
@@ -142,11 +156,15 @@ int h264_cqm_init(h264_t* h) {
     h->quant4_mf[list] = tables.mf4;
     h->quant4_bias[list] = tables.bias4[list];
     h->dequant4_mf[list] = tables.dequant4;
+    h->quant4_bias0[list] = tables.nearest4;
+    h->unquant4_mf[list] = tables.unquant4;
   }
   for (int list = 0; list < 2; ++list) {
     h->quant8_mf[list] = tables.mf8;
     h->quant8_bias[list] = tables.bias8[list];
     h->dequant8_mf[list] = tables.dequant8;
+    h->quant8_bias0[list] = tables.nearest8;
+    h->unquant8_mf[list] = tables.unquant8;
   }
   h->nr_offset_emergency = tables.emergency;
   return 0;

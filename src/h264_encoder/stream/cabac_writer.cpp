@@ -1,323 +1,40 @@
-// Macroblocks as arithmetic-coded syntax elements: binarisation and the choice of contexts.
 #include "h264_encoder/stream/cabac_writer.h"
 
 #include <algorithm>
 #include <bit>
-#include <cstdlib>
 
-#include "h264_encoder/macroblock/encode.h"
-#include "h264_encoder/macroblock/macroblock_cache.h"
-#include "h264_encoder/macroblock/prediction.h"
 #include "h264_encoder/stream/cabac_contexts.h"
+#include "h264_encoder/stream/cabac_syntax.h"
 
 namespace OrvanRTC {
 namespace {
 
-// First context of each syntax element.
-constexpr int kMbTypeI = 3;
-constexpr int kMbSkipFlagP = 11;
-constexpr int kMbTypeP = 14;
-constexpr int kMbTypePIntra = 17;
-constexpr int kSubMbTypeP = 21;
-constexpr int kMvd[2] = {40, 47};
-constexpr int kMbQpDelta = 60;
-constexpr int kIntraChromaPredMode = 64;
-constexpr int kPrevIntraPredModeFlag = 68;
-constexpr int kRemIntraPredMode = 69;
-constexpr int kCodedBlockPatternLuma = 73;
-constexpr int kCodedBlockPatternChroma = 77;
-constexpr int kTransformSize8x8Flag = 399;
+class Writer {
+ public:
+  explicit Writer(h264_cabac_t* cb) : cb_(cb) {}
 
-// Of residual blocks, by category.
-constexpr uint16_t kCodedBlockFlag[5] = {85, 89, 93, 97, 101};
-constexpr uint16_t kSignificant[6] = {105, 120, 134, 149, 152, 402};
-constexpr uint16_t kLast[6] = {166, 181, 195, 210, 213, 417};
-constexpr uint16_t kLevel[6] = {227, 237, 247, 257, 266, 426};
-constexpr uint8_t kCoefficients[6] = {16, 15, 16, 4, 15, 64};
-
-// In 8x8 blocks several positions share a context.
-constexpr uint8_t kSignificant8x8[63] = {
-    0,  1,  2, 3, 4, 5,  5,  4,  4,  3, 3, 4,  4,  4,  5,  5,  4,  4,  4,  4,  3,
-    3,  6,  7, 7, 7, 8,  9,  10, 9,  8, 7, 7,  6,  11, 12, 13, 11, 6,  7,  8,  9,
-    14, 10, 9, 8, 6, 11, 12, 13, 11, 6, 9, 14, 10, 9,  11, 12, 13, 11, 14, 10, 12};
-constexpr uint8_t kLast8x8[63] = {0, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 2, 2, 2, 2, 2,
-                                  2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 3, 3, 3, 3, 3, 3, 3, 3, 4, 4,
-                                  4, 4, 4, 4, 4, 4, 5, 5, 5, 5, 6, 6, 6, 6, 7, 7, 7, 7, 8, 8, 8};
-
-// Which context a level takes follows from the levels before it: how many were 1 (states 0 to 3)
-// and, once there was a larger one, how many of those (4 to 7).
-constexpr uint8_t kLevelIsOne[8] = {1, 2, 3, 4, 0, 0, 0, 0};
-constexpr uint8_t kLevelAboveOne[8] = {5, 5, 5, 5, 6, 7, 8, 9};
-constexpr uint8_t kAfterOne[8] = {1, 2, 3, 3, 4, 5, 6, 7};
-constexpr uint8_t kAfterAboveOne[8] = {4, 4, 4, 4, 5, 6, 7, 7};
-
-void Decide(h264_cabac_t* cb, int ctx, int bin) { h264_cabac_encode_decision_fast(cb, ctx, bin); }
-void Sign(h264_cabac_t* cb, int value) { h264_cabac_encode_bypass_fast(cb, value >> 31); }
-
-// Exp-Golomb code of order k in bypass bins.
-void EncodeUeBypass(h264_cabac_t* cb, int k, int value) {
-  const uint32_t v = static_cast<uint32_t>(value) + (1u << k);
-  const int n = std::bit_width(v) - 1;
-  const uint64_t ones = (uint64_t{1} << (n - k)) - 1;
-  const uint64_t bins = (ones << (n + 1)) | (v - (1u << n));
-  int left = 2 * n + 1 - k;
-  // The registers take up to 8 bins at once.
-  for (int count = (left - 1) % 8 + 1; left > 0; count = 8) {
-    left -= count;
-    const auto group = static_cast<int32_t>((bins >> left) & ((1u << count) - 1));
-    cb->i_low = (cb->i_low << count) + group * cb->i_range;
-    cb->i_queue += count;
-    h264_cabac_putbyte(cb);
-  }
-}
-
-// Contexts of the bins: the first, then for luma AC, chroma, chroma AC, and both of the mode.
-void WriteIntraType(h264_t* h, h264_cabac_t* cb, const int (&ctx)[6]) {
-  const h264_mb_t& mb = h->mb;
-  if (mb.i_type != I_16x16) return Decide(cb, ctx[0], 0);
-  Decide(cb, ctx[0], 1);
-  h264_cabac_encode_terminal_fast(cb);
-  Decide(cb, ctx[1], mb.i_cbp_luma != 0);
-  Decide(cb, ctx[2], mb.i_cbp_chroma != 0);
-  if (mb.i_cbp_chroma) Decide(cb, ctx[3], mb.i_cbp_chroma == 2);
-  const int mode = h264_mb_pred_mode16x16_fix[mb.i_intra16x16_pred_mode];
-  Decide(cb, ctx[4], mode >> 1);
-  Decide(cb, ctx[5], mode & 1);
-}
-
-void WriteType(h264_t* h, h264_cabac_t* cb) {
-  const h264_mb_t& mb = h->mb;
-  if (h->sh.i_type == SLICE_TYPE_I) {
-    const int inc = ((mb.i_neighbour & MB_LEFT) && mb.i_mb_type_left != I_4x4) +
-                    ((mb.i_neighbour & MB_TOP) && mb.i_mb_type_top != I_4x4);
-    constexpr int c = kMbTypeI;
-    return WriteIntraType(h, cb, {c + inc, c + 3, c + 4, c + 5, c + 6, c + 7});
-  }
-  if (is_intra(mb.i_type)) {
-    Decide(cb, kMbTypeP, 1);
-    constexpr int c = kMbTypePIntra;
-    return WriteIntraType(h, cb, {c, c + 1, c + 2, c + 2, c + 3, c + 3});
-  }
-  Decide(cb, kMbTypeP, 0);
-  const bool halves = mb.i_type == P_L0 && mb.i_partition != D_16x16;
-  Decide(cb, kMbTypeP + 1, halves);
-  if (halves) {
-    Decide(cb, kMbTypeP + 3, mb.i_partition == D_16x8);
-  } else {
-    Decide(cb, kMbTypeP + 2, mb.i_type == P_8x8);
-  }
-}
-
-void WriteTransformSize(h264_t* h, h264_cabac_t* cb) {
-  Decide(cb, kTransformSize8x8Flag + h->mb.cache.i_neighbour_transform_size, h->mb.b_transform_8x8);
-}
-
-void WriteIntraMode(h264_cabac_t* cb, int predicted, int mode) {
-  if (mode == predicted) return Decide(cb, kPrevIntraPredModeFlag, 1);
-  Decide(cb, kPrevIntraPredModeFlag, 0);
-  if (mode > predicted) --mode;
-  for (int bit = 0; bit < 3; ++bit) Decide(cb, kRemIntraPredMode, (mode >> bit) & 1);
-}
-
-void WriteIntraModes(h264_t* h, h264_cabac_t* cb) {
-  const h264_mb_t& mb = h->mb;
-  if (mb.i_type != I_16x16) {
-    if (h->pps.b_transform_8x8_mode) WriteTransformSize(h, cb);
-    for (int block = 0; block < 16; block += mb.i_type == I_8x8 ? 4 : 1) {
-      const int mode = mb.cache.intra4x4_pred_mode[h264_scan8[block]];
-      WriteIntraMode(cb, h264_mb_predict_intra4x4_mode(h, block), h264_mb_pred_mode4x4_fix(mode));
+  void Decide(int ctx, int bin) { h264_cabac_encode_decision_fast(cb_, ctx, bin); }
+  void Sign(int value) { h264_cabac_encode_bypass_fast(cb_, value >> 31); }
+  void EndBin() { h264_cabac_encode_terminal_fast(cb_); }
+  void Golomb(int order, int value) {
+    const uint32_t v = static_cast<uint32_t>(value) + (1u << order);
+    const int n = std::bit_width(v) - 1;
+    const uint64_t ones = (uint64_t{1} << (n - order)) - 1;
+    const uint64_t bins = (ones << (n + 1)) | (v - (1u << n));
+    int left = 2 * n + 1 - order;
+    // The registers take up to 8 bins at once.
+    for (int count = (left - 1) % 8 + 1; left > 0; count = 8) {
+      left -= count;
+      const auto group = static_cast<int32_t>((bins >> left) & ((1u << count) - 1));
+      cb_->i_low = (cb_->i_low << count) + group * cb_->i_range;
+      cb_->i_queue += count;
+      h264_cabac_putbyte(cb_);
     }
   }
-  const int mode = h264_mb_chroma_pred_mode_fix[mb.i_chroma_pred_mode];
-  const int inc = ((mb.i_neighbour & MB_LEFT) && mb.chroma_pred_mode[mb.i_mb_left_xy]) +
-                  ((mb.i_neighbour & MB_TOP) && mb.chroma_pred_mode[mb.i_mb_top_xy]);
-  Decide(cb, kIntraChromaPredMode + inc, mode > 0);
-  if (mode > 0) Decide(cb, kIntraChromaPredMode + 3, mode > 1);
-  if (mode > 1) Decide(cb, kIntraChromaPredMode + 3, mode > 2);
-}
 
-// neighbours: the magnitudes to the left and above, summed.
-void WriteMvdComponent(h264_cabac_t* cb, int base, int neighbours, int difference) {
-  constexpr int kPrefix = 9;
-  const int inc = (neighbours > 2) + (neighbours > 32);
-  const int size = std::abs(difference);
-  const uint8_t ctx[kPrefix] = {static_cast<uint8_t>(inc), 3, 4, 5, 6, 6, 6, 6, 6};
-  for (int i = 0; i < std::min(size, kPrefix); ++i) Decide(cb, base + ctx[i], 1);
-  if (size < kPrefix) {
-    Decide(cb, base + ctx[size], 0);
-  } else {
-    EncodeUeBypass(cb, 3, size - kPrefix);
-  }
-  if (size) Sign(cb, difference);
-}
-
-// The vector of the partition that starts at 4x4 block idx. width and height count such blocks.
-template <int width, int height>
-void WriteVector(h264_t* h, h264_cabac_t* cb, int idx) {
-  // Beyond this no context depends on it.
-  constexpr int kLargestKept = 66;
-  const int entry = h264_scan8[idx];
-  int16_t mvp[2];
-  h264_mb_predict_mv(h, 0, idx, width, mvp);
-  const uint8_t(*const mvd)[2] = h->mb.cache.mvd[0];
-  uint32_t kept = 0;
-  for (int i = 0; i < 2; ++i) {
-    const int difference = h->mb.cache.mv[0][entry][i] - mvp[i];
-    WriteMvdComponent(cb, kMvd[i], mvd[entry - 1][i] + mvd[entry - 8][i], difference);
-    kept |= static_cast<uint32_t>(std::min(std::abs(difference), kLargestKept)) << (8 * i);
-  }
-  h264_macroblock_cache_mvd<width, height>(h, h264_block_x[idx], h264_block_y[idx], 0, kept);
-}
-
-void WriteVectors(h264_t* h, h264_cabac_t* cb) {
-  if (h->mb.i_type == P_8x8) {
-    for (int i8 = 0; i8 < 4; ++i8) Decide(cb, kSubMbTypeP, 1);
-    for (int i8 = 0; i8 < 4; ++i8) WriteVector<2, 2>(h, cb, 4 * i8);
-  } else if (h->mb.i_partition == D_16x16) {
-    WriteVector<4, 4>(h, cb, 0);
-  } else if (h->mb.i_partition == D_16x8) {
-    WriteVector<4, 2>(h, cb, 0);
-    WriteVector<4, 2>(h, cb, 8);
-  } else {
-    WriteVector<2, 4>(h, cb, 0);
-    WriteVector<2, 4>(h, cb, 4);
-  }
-}
-
-void WriteCodedBlockPattern(h264_t* h, h264_cabac_t* cb) {
-  const int luma = h->mb.i_cbp_luma;
-  const int chroma = h->mb.i_cbp_chroma;
-  // A missing neighbour has all bits set, which is what luma wants.
-  const int left = h->mb.cache.i_cbp_left;
-  const int top = h->mb.cache.i_cbp_top;
-  const auto write_luma = [&](int i8, int left_bit, int top_bit) {
-    Decide(cb, kCodedBlockPatternLuma + !left_bit + 2 * !top_bit, (luma >> i8) & 1);
-  };
-  write_luma(0, left & 2, top & 4);
-  write_luma(1, luma & 1, top & 8);
-  write_luma(2, left & 8, luma & 1);
-  write_luma(3, luma & 4, luma & 2);
-
-  const int left_chroma = left < 0 ? 0 : (left >> 4) & 3;
-  const int top_chroma = top < 0 ? 0 : (top >> 4) & 3;
-  Decide(cb, kCodedBlockPatternChroma + (left_chroma != 0) + 2 * (top_chroma != 0), chroma != 0);
-  if (chroma) {
-    Decide(cb, kCodedBlockPatternChroma + 4 + (left_chroma == 2) + 2 * (top_chroma == 2),
-           chroma == 2);
-  }
-}
-
-void WriteQpDelta(h264_t* h, h264_cabac_t* cb) {
-  const int delta = h264_macroblock_qp_delta(h);
-  const h264_mb_t& mb = h->mb;
-  int ctx = mb.i_last_dqp && mb.i_mb_prev_xy >= 0 &&
-            (mb.type[mb.i_mb_prev_xy] == I_16x16 || (mb.cbp[mb.i_mb_prev_xy] & 0x3f));
-  int bins = 2 * std::abs(delta) - (delta > 0);
-  // QPs wrap around, and the shorter way is the one written.
-  constexpr int kQps = QP_MAX_SPEC + 1;
-  if (bins >= kQps - 1 && bins != kQps) bins = 2 * kQps - 1 - bins;
-  for (; bins > 0; --bins) {
-    Decide(cb, kMbQpDelta + ctx, 1);
-    ctx = 2 + (ctx >> 1);
-  }
-  Decide(cb, kMbQpDelta + ctx, 0);
-}
-
-// Levels in scan order, of which there is at least one.
-void WriteLevels(h264_t* h, h264_cabac_t* cb, int category, const int16_t* levels) {
-  const int last = h->quantf.coeff_last[category](levels);
-  const int count = kCoefficients[category];
-  const int significant = kSignificant[category];
-  const int last_flag = kLast[category];
-  const bool big = category == DCT_LUMA_8x8;
-  int16_t found[64];
-  int n = 0;
-  for (int i = 0;; ++i) {
-    if (i == count - 1) {  // It has to be there.
-      found[n++] = levels[i];
-      break;
-    }
-    Decide(cb, significant + (big ? kSignificant8x8[i] : i), levels[i] != 0);
-    if (!levels[i]) continue;
-    found[n++] = levels[i];
-    Decide(cb, last_flag + (big ? kLast8x8[i] : i), i == last);
-    if (i == last) break;
-  }
-
-  const int base = kLevel[category];
-  int state = 0;
-  while (n > 0) {
-    const int level = found[--n];
-    const int size = std::abs(level);
-    if (size == 1) {
-      Decide(cb, base + kLevelIsOne[state], 0);
-      state = kAfterOne[state];
-    } else {
-      constexpr int kPrefix = 15;
-      Decide(cb, base + kLevelIsOne[state], 1);
-      const int ctx = base + kLevelAboveOne[state];
-      for (int i = std::min(size, kPrefix) - 2; i > 0; --i) Decide(cb, ctx, 1);
-      if (size < kPrefix) {
-        Decide(cb, ctx, 0);
-      } else {
-        EncodeUeBypass(cb, 0, size - kPrefix);
-      }
-      state = kAfterAboveOne[state];
-    }
-    Sign(cb, level);
-  }
-}
-
-// A block with a flag of its own that says whether it has levels.
-void WriteBlock(h264_t* h, h264_cabac_t* cb, int category, int block, const int16_t* levels) {
-  const uint8_t* const flag = &h->mb.cache.non_zero_count[h264_scan8[block]];
-  // A missing neighbour counts for intra macroblocks only.
-  const int mask = is_intra(h->mb.i_type) ? 0xff : 0x7f;
-  const int inc = ((flag[-1] & mask) != 0) + 2 * ((flag[-8] & mask) != 0);
-  Decide(cb, kCodedBlockFlag[category] + inc, *flag);
-  if (*flag) WriteLevels(h, cb, category, levels);
-}
-
-// The same for DC; bit is the neighbours' flag among their cbp.
-void WriteDcBlock(h264_t* h, h264_cabac_t* cb, int category, int block, int bit,
-                  const int16_t* levels) {
-  const auto counts = [h, bit](int cbp) {
-    return cbp < 0 ? is_intra(h->mb.i_type) : (cbp & bit) != 0;
-  };
-  const int flag = h->mb.cache.non_zero_count[h264_scan8[block]];
-  const int inc = counts(h->mb.cache.i_cbp_left) + 2 * counts(h->mb.cache.i_cbp_top);
-  Decide(cb, kCodedBlockFlag[category] + inc, flag);
-  if (flag) WriteLevels(h, cb, category, levels);
-}
-
-void WriteResidual(h264_t* h, h264_cabac_t* cb) {
-  const h264_mb_t& mb = h->mb;
-  if (mb.i_type == I_16x16) {
-    WriteDcBlock(h, cb, DCT_LUMA_DC, LUMA_DC, H264_CBP_LUMA_DC, h->dct.luma16x16_dc);
-    for (int i = 0; mb.i_cbp_luma && i < 16; ++i)
-      WriteBlock(h, cb, DCT_LUMA_AC, i, h->dct.luma4x4[i] + 1);
-  } else {
-    for (int i8 = 0; i8 < 4; ++i8) {
-      if (!(mb.i_cbp_luma & (1 << i8))) continue;
-      if (mb.b_transform_8x8) {
-        WriteLevels(h, cb, DCT_LUMA_8x8, h->dct.luma8x8[i8]);
-      } else {
-        for (int i = 4 * i8; i < 4 * i8 + 4; ++i)
-          WriteBlock(h, cb, DCT_LUMA_4x4, i, h->dct.luma4x4[i]);
-      }
-    }
-  }
-  if (!mb.i_cbp_chroma) return;
-  for (int plane = 0; plane < 2; ++plane) {
-    WriteDcBlock(h, cb, DCT_CHROMA_DC, CHROMA_DC + plane, H264_CBP_CHROMA_DC << plane,
-                 h->dct.chroma_dc[plane]);
-  }
-  if (mb.i_cbp_chroma != 2) return;
-  for (const int first : {16, 32}) {
-    for (int i = first; i < first + 4; ++i)
-      WriteBlock(h, cb, DCT_CHROMA_AC, i, h->dct.luma4x4[i] + 1);
-  }
-}
+ private:
+  h264_cabac_t* const cb_;
+};
 
 }  // namespace
 
@@ -356,30 +73,16 @@ int h264_cabac_pos(const h264_cabac_t* cb) {
 }
 
 void h264_cabac_mb_skip(h264_t* h, int b_skip) {
-  Decide(&h->cabac, kMbSkipFlagP + h->mb.cache.i_neighbour_skip, b_skip);
+  Writer(&h->cabac).Decide(cabac::kMbSkipFlagP + h->mb.cache.i_neighbour_skip, b_skip);
 }
 
 void h264_macroblock_write_cabac(h264_t* h, h264_cabac_t* cb) {
-  const h264_mb_t& mb = h->mb;
+  Writer writer(cb);
   const int start = h264_cabac_pos(cb);
-  const bool intra = is_intra(mb.i_type);
-  WriteType(h, cb);
-  if (intra) {
-    WriteIntraModes(h, cb);
-  } else {
-    WriteVectors(h, cb);
-  }
+  cabac::WritePrediction(h, &writer);
   const int prediction_end = h264_cabac_pos(cb);
   h->stat.frame.i_mv_bits += prediction_end - start;
-
-  if (mb.i_type != I_16x16) {
-    WriteCodedBlockPattern(h, cb);
-    if (!intra && mb.i_cbp_luma && h264_mb_transform_8x8_allowed(h)) WriteTransformSize(h, cb);
-  }
-  if (mb.i_cbp_luma || mb.i_cbp_chroma || mb.i_type == I_16x16) {
-    WriteQpDelta(h, cb);
-    WriteResidual(h, cb);
-  }
+  cabac::WriteTexture(h, &writer);
   h->stat.frame.i_tex_bits += h264_cabac_pos(cb) - prediction_end;
 }
 

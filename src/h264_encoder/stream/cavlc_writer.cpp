@@ -1,220 +1,31 @@
 #include "h264_encoder/stream/cavlc_writer.h"
 
-#include <algorithm>
-#include <bit>
-#include <cstdlib>
-
-#include "h264_encoder/macroblock/encode.h"
-#include "h264_encoder/macroblock/macroblock_cache.h"
-#include "h264_encoder/macroblock/prediction.h"
-#include "h264_encoder/stream/cavlc_tables.h"
+#include "h264_encoder/stream/cavlc_syntax.h"
 
 namespace OrvanRTC {
 namespace {
 
-constexpr int kChromaDcColumn = 4;
-// The column by how many coefficients the blocks around have.
-constexpr uint8_t kColumns[17] = {0, 0, 1, 1, 2, 2, 2, 2, 3, 3, 3, 3, 3, 3, 3, 3, 3};
+class Writer {
+ public:
+  explicit Writer(bs_t* s) : s_(s) {}
+  void Put(int count, uint32_t bits) { bs_write(s_, count, bits); }
+  void Ue(uint32_t value) { bs_write_ue(s_, value); }
+  void Se(int32_t value) { bs_write_se(s_, value); }
 
-void WriteCode(bs_t* s, h264_vlc_t code) { bs_write(s, code.i_size, code.i_bits); }
-
-// How many bits of the next level are sent as they are: ever more as levels grow.
-int NextSuffixSize(int suffix_size, int magnitude) {
-  suffix_size = std::max(suffix_size, 1);
-  return suffix_size + (magnitude > 3 << (suffix_size - 1) && suffix_size < 6);
-}
-
-void WriteLevel(bs_t* s, int suffix_size, int level) {
-  uint32_t code = static_cast<uint32_t>(2 * std::abs(level) - (level > 0 ? 2 : 1));
-  if (suffix_size == 0 && code < 14) return bs_write(s, static_cast<int>(code) + 1, 1);
-  if (suffix_size == 0 && code < 30) return bs_write(s, 19, (1 << 4) + (code - 14));
-  if (suffix_size > 0 && code >> suffix_size < 15) {
-    const uint32_t suffix = code & ((1u << suffix_size) - 1);
-    bs_write(s, static_cast<int>(code >> suffix_size) + 1 + suffix_size,
-             (1u << suffix_size) + suffix);
-    return;
-  }
-  code -= suffix_size == 0 ? 30 : 15u << suffix_size;
-  int prefix = 15;
-  for (; code >= 1u << (prefix - 3); ++prefix) code -= 1u << (prefix - 3);
-  bs_write(s, prefix + 1, 1);
-  bs_write(s, prefix - 3, code);
-}
-
-// Where the levels stand: how many zeros are among them, then how they are spread.
-void WriteZeros(bs_t* s, const h264_run_level_t& found, int total, int positions) {
-  if (total == positions) return;
-  int zeros = found.last + 1 - total;
-  WriteCode(s, positions == 4 ? h264_total_zeros_dc420[total - 1][zeros]
-                              : h264_total_zeros_4x4[total - 1][zeros]);
-  auto mask = static_cast<uint32_t>(found.mask);
-  for (int i = 1; i < total && zeros > 0; ++i) {
-    const int here = std::bit_width(mask) - 1;
-    mask ^= 1u << here;
-    const int run = here - std::bit_width(mask);
-    WriteCode(s, h264_run_before[std::min(zeros, 7) - 1][run]);
-    zeros -= run;
-  }
-}
-
-// Returns how many levels there are: at least one.
-int WriteLevels(const h264_t* h, bs_t* s, int category, int column, const int16_t* levels) {
-  constexpr uint8_t kPositions[5] = {16, 15, 16, 4, 15};
-  h264_run_level_t found;
-  const int total = h->quantf.coeff_level_run[category](levels, &found);
-  int ones = 0;
-  uint32_t signs = 0;
-  for (; ones < std::min(total, 3) && std::abs(found.level[ones]) == 1; ++ones)
-    signs = 2 * signs + (found.level[ones] < 0);
-  WriteCode(s, h264_coeff_token[column][total][ones]);
-  bs_write(s, ones, signs);
-
-  int suffix_size = total > 10 && ones < 3;
-  for (int i = ones; i < total; ++i) {
-    const int level = found.level[i];
-    // With fewer than three ones in front this can't be another one.
-    const int nearer = i == ones && ones < 3 ? (level > 0 ? level - 1 : level + 1) : level;
-    WriteLevel(s, suffix_size, nearer);
-    suffix_size = NextSuffixSize(suffix_size, std::abs(level));
-  }
-  WriteZeros(s, found, total, kPositions[category]);
-  return total;
-}
-
-int Column(const h264_t* h, int block) {
-  const uint8_t* const count = &h->mb.cache.non_zero_count[h264_scan8[block]];
-  const int sum = count[-1] + count[-8];
-  return kColumns[sum < 0x80 ? (sum + 1) >> 1 : sum & 0x7f];
-}
-
-void WriteBlock(h264_t* h, bs_t* s, int category, int block, int column, const int16_t* levels) {
-  uint8_t* const count = &h->mb.cache.non_zero_count[h264_scan8[block]];
-  if (*count) {
-    *count = static_cast<uint8_t>(WriteLevels(h, s, category, column, levels));
-  } else {
-    WriteCode(s, h264_coeff_token[column][0][0]);
-  }
-}
-
-void WriteIntraMode(bs_t* s, int predicted, int mode) {
-  if (mode == predicted) return bs_write1(s, 1);
-  bs_write(s, 4, static_cast<uint32_t>(mode - (mode > predicted)));
-}
-
-void WriteIntra(h264_t* h, bs_t* s) {
-  const h264_mb_t& mb = h->mb;
-  const uint32_t first_type = h->sh.i_type == SLICE_TYPE_I ? 0 : 5;
-  if (mb.i_type == I_16x16) {
-    const int mode = h264_mb_pred_mode16x16_fix[mb.i_intra16x16_pred_mode];
-    bs_write_ue(s, first_type + 1 +
-                       static_cast<uint32_t>(mode + 4 * mb.i_cbp_chroma + 12 * !!mb.i_cbp_luma));
-  } else {
-    bs_write_ue(s, first_type);
-    if (h->pps.b_transform_8x8_mode) bs_write1(s, static_cast<uint32_t>(mb.b_transform_8x8));
-    for (int block = 0; block < 16; block += mb.i_type == I_8x8 ? 4 : 1) {
-      const int mode = mb.cache.intra4x4_pred_mode[h264_scan8[block]];
-      WriteIntraMode(s, h264_mb_predict_intra4x4_mode(h, block), h264_mb_pred_mode4x4_fix(mode));
-    }
-  }
-  bs_write_ue(s, h264_mb_chroma_pred_mode_fix[mb.i_chroma_pred_mode]);
-}
-
-void WriteVector(h264_t* h, bs_t* s, int block, int width) {
-  int16_t mvp[2];
-  h264_mb_predict_mv(h, 0, block, width, mvp);
-  const int16_t* const mv = h->mb.cache.mv[0][h264_scan8[block]];
-  for (int i = 0; i < 2; ++i) bs_write_se(s, mv[i] - mvp[i]);
-}
-
-void WriteInter(h264_t* h, bs_t* s) {
-  if (h->mb.i_type == P_8x8) {
-    bs_write_ue(s, 4);
-    bs_write(s, 4, 0xf);  // none of the four is divided
-    for (int block = 0; block < 16; block += 4) WriteVector(h, s, block, 2);
-  } else if (h->mb.i_partition == D_16x16) {
-    bs_write_ue(s, 0);
-    WriteVector(h, s, 0, 4);
-  } else if (h->mb.i_partition == D_16x8) {
-    bs_write_ue(s, 1);
-    WriteVector(h, s, 0, 4);
-    WriteVector(h, s, 8, 4);
-  } else {
-    bs_write_ue(s, 2);
-    WriteVector(h, s, 0, 2);
-    WriteVector(h, s, 4, 2);
-  }
-}
-
-void WriteQpDelta(h264_t* h, bs_t* s) {
-  constexpr int kQps = QP_MAX_SPEC + 1;
-  int delta = h264_macroblock_qp_delta(h);
-  // QPs wrap around.
-  if (delta < -kQps / 2) delta += kQps;
-  if (delta >= kQps / 2) delta -= kQps;
-  bs_write_se(s, delta);
-}
-
-void WriteLuma(h264_t* h, bs_t* s) {
-  const h264_mb_t& mb = h->mb;
-  if (mb.i_type == I_16x16) {
-    WriteBlock(h, s, DCT_LUMA_DC, LUMA_DC, Column(h, 0), h->dct.luma16x16_dc);
-    for (int i = 0; mb.i_cbp_luma && i < 16; ++i)
-      WriteBlock(h, s, DCT_LUMA_AC, i, Column(h, i), h->dct.luma4x4[i] + 1);
-    return;
-  }
-  for (int i8 = 0; i8 < 4; ++i8) {
-    if (!(mb.i_cbp_luma & (1 << i8))) continue;
-    for (int i = 4 * i8; i < 4 * i8 + 4; ++i)
-      WriteBlock(h, s, DCT_LUMA_4x4, i, Column(h, i), h->dct.luma4x4[i]);
-  }
-}
-
-void WriteChroma(h264_t* h, bs_t* s) {
-  if (!h->mb.i_cbp_chroma) return;
-  for (int plane = 0; plane < 2; ++plane) {
-    WriteBlock(h, s, DCT_CHROMA_DC, CHROMA_DC + plane, kChromaDcColumn, h->dct.chroma_dc[plane]);
-  }
-  if (h->mb.i_cbp_chroma != 2) return;
-  for (const int first : {16, 32}) {
-    for (int i = first; i < first + 4; ++i)
-      WriteBlock(h, s, DCT_CHROMA_AC, i, Column(h, i), h->dct.luma4x4[i] + 1);
-  }
-}
-
-// Blocks of 64 levels are sent as four of 16, whose flags tell which of them have any.
-void SplitLargeBlocks(h264_t* h) {
-  for (int i8 = 0; i8 < 4; ++i8) {
-    uint8_t* const flags = &h->mb.cache.non_zero_count[h264_scan8[4 * i8]];
-    if (*flags) h->zigzagf.interleave_8x8_cavlc(h->dct.luma4x4[4 * i8], h->dct.luma8x8[i8], flags);
-  }
-}
+ private:
+  bs_t* const s_;
+};
 
 }  // namespace
 
 void h264_macroblock_write_cavlc(h264_t* h) {
-  const h264_mb_t& mb = h->mb;
-  bs_t* const s = &h->out.bs;
+  const bs_t* const s = &h->out.bs;
+  Writer writer(&h->out.bs);
   const int start = bs_pos(s);
-  const bool intra = is_intra(mb.i_type);
-  if (intra) {
-    WriteIntra(h, s);
-  } else {
-    WriteInter(h, s);
-  }
+  cavlc::WritePrediction(h, &writer);
   const int prediction_end = bs_pos(s);
   h->stat.frame.i_mv_bits += prediction_end - start;
-
-  if (mb.i_type != I_16x16) {
-    bs_write_ue(s, h264_code_of_cbp[mb.i_cbp_chroma << 4 | mb.i_cbp_luma][!intra]);
-    if (!intra && mb.i_cbp_luma && h264_mb_transform_8x8_allowed(h))
-      bs_write1(s, static_cast<uint32_t>(mb.b_transform_8x8));
-  }
-  if (mb.i_cbp_luma || mb.i_cbp_chroma || mb.i_type == I_16x16) {
-    WriteQpDelta(h, s);
-    if (mb.b_transform_8x8) SplitLargeBlocks(h);
-    WriteLuma(h, s);
-    WriteChroma(h, s);
-  }
+  cavlc::WriteTexture(h, &writer);
   h->stat.frame.i_tex_bits += bs_pos(s) - prediction_end;
 }
 

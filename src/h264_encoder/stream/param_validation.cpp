@@ -51,8 +51,7 @@ bool IsSupported(const h264_param_t& param) {
                      param.ext.i_numsmallp == 0;
   const bool tools = param.i_cqm_preset == H264_CQM_FLAT && !param.psz_cqm_file &&
                      analyse.i_weighted_pred <= 1 && analyse.i_me_method <= H264_ME_HEX &&
-                     analyse.i_subpel_refine >= 1 && analyse.i_subpel_refine <= 4 &&
-                     analyse.i_trellis == 0 && !(analyse.inter & H264_ANALYSE_PSUB8x8) &&
+                     analyse.i_subpel_refine >= 1 && !(analyse.inter & H264_ANALYSE_PSUB8x8) &&
                      !analyse.b_mb_info && !analyse.b_psnr && !analyse.b_ssim;
   const bool rate = rc.i_rc_method == H264_RC_ABR && !rc.b_mb_tree && rc.i_lookahead == 0 &&
                     !rc.b_stat_read && !rc.b_stat_write && !rc.zones && !rc.psz_zones &&
@@ -113,6 +112,11 @@ void CorrectAnalysis(h264_param_t* param) {
     analyse->intra &= ~H264_ANALYSE_I8x8;
   }
   Clamp(&analyse->i_trellis, 0, 2);
+  Clamp(&analyse->f_psy_rd, 0.0f, 10.0f);
+  Flag(&analyse->b_psy);
+  // The QP of each macroblock is searched only where levels are, and where QPs vary at all.
+  if (analyse->i_trellis < 2 || param->rc.i_aq_mode == H264_AQ_NONE)
+    analyse->i_subpel_refine = std::min(analyse->i_subpel_refine, 9);
   Clamp(&analyse->i_chroma_qp_offset, -12, 12);
   Clamp(&analyse->i_noise_reduction, 0, 1 << 16);
   Clamp(&analyse->i_weighted_pred, 0, 2);

@@ -101,7 +101,6 @@ TEST(H264Instance, RefusedControlsChangeNothing) {
        {kH264SetSyncInterval, kH264Acknowledge, kH264SetAltRateModel, kH264SetAltRateModelOff}) {
     EXPECT_EQ(instance.Set(code, 3), -1) << code;
   }
-  for (const int level : {5}) EXPECT_EQ(instance.Set(kH264SetSpeedLevel, level), -1) << level;
   EXPECT_EQ(std::memcmp(&before, &instance.enc->enc->param, sizeof(before)), 0);
 }
 

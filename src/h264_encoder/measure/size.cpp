@@ -1,0 +1,114 @@
+#include "h264_encoder/measure/size.h"
+
+#include "h264_encoder/measure/counters.h"
+#include "h264_encoder/stream/cabac_syntax.h"
+#include "h264_encoder/stream/cavlc_syntax.h"
+
+namespace OrvanRTC {
+namespace {
+
+// Calls for each 8x8 block of the partition.
+template <typename Function>
+void ForQuadrants(int i8, int i_pixel, Function function) {
+  function(i8);
+  if (i_pixel == PIXEL_16x8) function(i8 + 1);
+  if (i_pixel == PIXEL_8x16) function(i8 + 2);
+}
+
+}  // namespace
+
+int64_t h264_macroblock_size(h264_t* h) {
+  if (h->pps.b_cabac) {
+    CabacCounter counter(h->cabac);
+    cabac::WritePrediction(h, &counter);
+    cabac::WriteTexture(h, &counter);
+    return counter.size();
+  }
+  CavlcCounter counter;
+  cavlc::WritePrediction(h, &counter);
+  cavlc::WriteTexture(h, &counter);
+  return counter.size();
+}
+
+int64_t h264_partition_size(h264_t* h, int i8, int i_pixel) {
+  const bool chroma = h->mb.i_cbp_chroma != 0;
+  if (h->pps.b_cabac) {
+    CabacCounter counter(h->cabac);
+    if (i_pixel == PIXEL_16x8) {
+      cabac::WriteVector<4, 2>(h, &counter, 4 * i8);
+    } else if (i_pixel == PIXEL_8x16) {
+      cabac::WriteVector<2, 4>(h, &counter, 4 * i8);
+    } else {
+      counter.Decide(cabac::kSubMbTypeP, 1);
+      cabac::WriteVector<2, 2>(h, &counter, 4 * i8);
+    }
+    ForQuadrants(i8, i_pixel, [&](int i) {
+      cabac::WriteQuadrant(h, &counter, i);
+      if (!chroma) return;
+      for (const int block : {16 + i, 32 + i})
+        cabac::WriteBlock(h, &counter, DCT_CHROMA_AC, block, h->dct.luma4x4[block] + 1);
+    });
+    return counter.size();
+  }
+  CavlcCounter counter;
+  if (i_pixel == PIXEL_8x8) counter.Put(1, 1);
+  cavlc::WriteVector(h, &counter, 4 * i8, i_pixel == PIXEL_16x8 ? 4 : 2);
+  ForQuadrants(i8, i_pixel, [&](int i) {
+    if (h->mb.b_transform_8x8) cavlc::SplitLargeBlock(h, i);
+    cavlc::WriteQuadrant(h, &counter, i);
+    if (!chroma) return;
+    for (const int block : {16 + i, 32 + i}) {
+      cavlc::WriteBlock(h, &counter, DCT_CHROMA_AC, block, cavlc::Column(h, block),
+                        h->dct.luma4x4[block] + 1);
+    }
+  });
+  return counter.size();
+}
+
+int64_t h264_i8x8_size(h264_t* h, int i8, int mode) {
+  const int predicted = h264_mb_predict_intra4x4_mode(h, 4 * i8);
+  if (h->pps.b_cabac) {
+    CabacCounter counter(h->cabac);
+    cabac::WriteIntraMode(&counter, predicted, h264_mb_pred_mode4x4_fix(mode));
+    cabac::WriteCodedLuma(h, &counter);
+    cabac::WriteQuadrant(h, &counter, i8);
+    return counter.size();
+  }
+  CavlcCounter counter;
+  cavlc::WriteIntraMode(&counter, predicted, h264_mb_pred_mode4x4_fix(mode));
+  counter.Ue(h264_code_of_cbp[h->mb.i_cbp_chroma << 4 | h->mb.i_cbp_luma][0]);
+  cavlc::SplitLargeBlock(h, i8);
+  cavlc::WriteQuadrant(h, &counter, i8);
+  return counter.size();
+}
+
+int64_t h264_i4x4_size(h264_t* h, int block, int mode) {
+  const int predicted = h264_mb_predict_intra4x4_mode(h, block);
+  const int16_t* const levels = h->dct.luma4x4[block];
+  if (h->pps.b_cabac) {
+    CabacCounter counter(h->cabac);
+    cabac::WriteIntraMode(&counter, predicted, h264_mb_pred_mode4x4_fix(mode));
+    cabac::WriteBlock(h, &counter, DCT_LUMA_4x4, block, levels);
+    return counter.size();
+  }
+  CavlcCounter counter;
+  cavlc::WriteIntraMode(&counter, predicted, h264_mb_pred_mode4x4_fix(mode));
+  cavlc::WriteBlock(h, &counter, DCT_LUMA_4x4, block, cavlc::Column(h, block), levels);
+  return counter.size();
+}
+
+int64_t h264_chroma_size(h264_t* h) {
+  if (h->pps.b_cabac) {
+    CabacCounter counter(h->cabac);
+    cabac::WriteChromaMode(h, &counter);
+    cabac::WriteCodedChroma(h, &counter);
+    cabac::WriteChroma(h, &counter);
+    return counter.size();
+  }
+  CavlcCounter counter;
+  counter.Ue(h264_mb_chroma_pred_mode_fix[h->mb.i_chroma_pred_mode]);
+  cavlc::WriteChroma(h, &counter);
+  return counter.size();
+}
+
+}  // namespace OrvanRTC

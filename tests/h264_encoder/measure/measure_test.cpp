@@ -1,0 +1,175 @@
+// Counted bits are those that will be written, and levels are chosen by them.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+#include <random>
+#include <vector>
+
+#include "h264_encoder/analysis/analyse.h"
+#include "h264_encoder/control/encoder.h"
+#include "h264_encoder/macroblock/encode.h"
+#include "h264_encoder/macroblock/macroblock_cache.h"
+#include "h264_encoder/macroblock/quant_tables.h"
+#include "h264_encoder/measure/counters.h"
+#include "h264_encoder/measure/size.h"
+#include "h264_encoder/measure/trellis.h"
+#include "h264_encoder/stream/cabac_syntax.h"
+#include "h264_encoder/stream/cabac_writer.h"
+#include "h264_encoder/stream/cavlc_syntax.h"
+#include "h264_encoder/stream/cavlc_writer.h"
+#include "tools/h264_judge/trial.h"
+
+namespace OrvanRTC {
+namespace {
+
+// An encoder that has just coded two pictures.
+class Encoder {
+ public:
+  Encoder(bool cabac, int qp, const char* clip_name) {
+    const H264Trial trial = {
+        .clip = clip_name, .width = 320, .height = 240, .usage = 258, .qp = qp};
+    enc_ = OpenForTrial(trial);
+    h264_param_t& param = Get()->param;
+    param.b_cabac = cabac;
+    h264enc_control(enc_, kH264SetSpeedLevel, 5, nullptr);
+    const DrawnClip clip(clip_name, trial.width, trial.height);
+    for (int i = 0; i < 2; ++i) {
+      PassTime(100);
+      const DrawnPicture picture = clip.Draw(i);
+      const uint8_t* data;
+      EXPECT_GT(h264enc_encode(enc_, ImageOf(picture), &data), 0);
+    }
+  }
+  ~Encoder() { h264enc_close(enc_); }
+  h264_t* Get() { return enc_->enc; }
+
+ private:
+  h264enc_t* enc_ = nullptr;
+};
+
+// Codes the last picture once more. Calls with counted and written size of each macroblock, in
+// 1/256 bit.
+template <typename Function>
+void CodeAgain(h264_t* h, Function function) {
+  std::vector<uint8_t> buffer(1 << 20);
+  bs_init(&h->out.bs, buffer.data(), buffer.size());
+  h264_cabac_context_init(&h->cabac, h->sh.i_type, h->sh.i_qp, h->sh.i_cabac_init_idc);
+  h264_cabac_encode_init(&h->cabac, buffer.data() + 1, buffer.data() + buffer.size());
+  h264_macroblock_thread_init(h);
+  h->mb.i_last_qp = h->sh.i_qp;
+  for (int mb = 0; mb < h->mb.i_mb_count; ++mb) {
+    h264_macroblock_cache_load(h, mb % h->mb.i_mb_width, mb / h->mb.i_mb_width);
+    h264_macroblock_analyse(h);
+    h264_macroblock_encode(h);
+    if (!is_skip(h->mb.i_type)) {
+      const int64_t counted = h264_macroblock_size(h);
+      const auto position = [h] {
+        return h->pps.b_cabac ? h264_cabac_pos(&h->cabac) : bs_pos(&h->out.bs);
+      };
+      const int start = position();
+      if (h->pps.b_cabac) {
+        h264_macroblock_write_cabac(h, &h->cabac);
+      } else {
+        h264_macroblock_write_cavlc(h);
+      }
+      function(counted, int64_t{256} * (position() - start));
+    }
+    h264_macroblock_cache_save(h);
+  }
+  h->out.bs = {};
+}
+
+TEST(H264Measure, CountsWhatWillBeWritten) {
+  for (const char* const clip : {"pan", "noise"}) {
+    for (const int qp : {10, 26, 40}) {
+      int macroblocks = 0;
+      CodeAgain(Encoder(false, qp, clip).Get(), [&](int64_t counted, int64_t written) {
+        EXPECT_EQ(counted, written) << clip << " " << qp;
+        ++macroblocks;
+      });
+      EXPECT_GT(macroblocks, 10) << clip << " " << qp;
+
+      double all_counted = 0;
+      double all_written = 0;
+      CodeAgain(Encoder(true, qp, clip).Get(), [&](int64_t counted, int64_t written) {
+        all_counted += static_cast<double>(counted);
+        all_written += static_cast<double>(written);
+      });
+      EXPECT_NEAR(all_counted / all_written, 1, 0.01) << clip << " " << qp;
+    }
+  }
+}
+
+// Error and bits of a 4x4 block of these levels.
+double Cost(h264_t* h, const int16_t (&dct)[16], const int16_t (&levels)[16], int qp) {
+  double error = 0;
+  alignas(32) int16_t scanned[16];
+  bool any = false;
+  for (int i = 0; i < 16; ++i) {
+    const int k = h264_zigzag_scan4[i];
+    scanned[i] = levels[k];
+    any |= levels[k] != 0;
+    const double difference = dct[k] - levels[k] * h->unquant4_mf[CQM_4PY][qp][k] / 256.0;
+    error += difference * difference * h264_dct4_weight(k);
+  }
+  int64_t size = 0;
+  if (!h->pps.b_cabac) {
+    CavlcCounter counter;
+    if (any) {
+      cavlc::WriteLevels(h, &counter, DCT_LUMA_4x4, cavlc::Column(h, 0), scanned);
+    } else {
+      cavlc::WriteCode(&counter, h264_coeff_token[cavlc::Column(h, 0)][0][0]);
+    }
+    size = counter.size();
+  } else if (any) {
+    CabacCounter counter(h->cabac);
+    cabac::WriteLevels(h, &counter, DCT_LUMA_4x4, scanned);
+    size = counter.size();
+  }
+  return error + static_cast<double>(size) * h->mb.i_trellis_lambda2[0][0] / 16;
+}
+
+TEST(H264Trellis, SpendsBitsWhereTheyGainMost) {
+  constexpr int kQp = 30;
+  for (const bool cabac : {true, false}) {
+    Encoder encoder(cabac, kQp, "pan");
+    h264_t* const h = encoder.Get();
+    std::mt19937 random(1);
+    std::exponential_distribution<double> size(0.02);
+    int worse = 0;
+    int better = 0;
+    constexpr int kBlocks = 4000;
+    for (int i = 0; i < kBlocks; ++i) {
+      alignas(32) int16_t dct[16];
+      for (int k = 0; k < 16; ++k) {
+        const double frequency = 1 + (k & 3) + (k >> 2);
+        const double value = 4 * size(random) / frequency;
+        dct[k] = static_cast<int16_t>(random() & 1 ? value : -value);
+      }
+      alignas(32) int16_t plain[16];
+      alignas(32) int16_t chosen[16];
+      std::memcpy(plain, dct, sizeof(dct));
+      std::memcpy(chosen, dct, sizeof(dct));
+      h->quantf.quant_4x4(plain, h->quant4_mf[CQM_4PY][kQp], h->quant4_bias0[CQM_4PY][kQp]);
+      if (!h264_quant_4x4_trellis(h, chosen, CQM_4PY, kQp, DCT_LUMA_4x4, 0))
+        std::memset(chosen, 0, sizeof(chosen));
+      const double plain_cost = Cost(h, dct, plain, kQp);
+      const double chosen_cost = Cost(h, dct, chosen, kQp);
+      worse += chosen_cost > plain_cost * 1.0001;
+      better += chosen_cost < plain_cost * 0.9999;
+    }
+    EXPECT_LT(worse, kBlocks / 100) << cabac;
+    EXPECT_GT(better, kBlocks / 4) << cabac;
+
+    // A lone level, far back, whose error is hardly larger without it.
+    alignas(32) int16_t lone[16] = {};
+    const int last = h264_zigzag_scan4[15];
+    lone[last] = static_cast<int16_t>(h->unquant4_mf[CQM_4PY][kQp][last] * 0.6 / 256);
+    EXPECT_FALSE(h264_quant_4x4_trellis(h, lone, CQM_4PY, kQp, DCT_LUMA_4x4, 0)) << cabac;
+  }
+}
+
+}  // namespace
+}  // namespace OrvanRTC
