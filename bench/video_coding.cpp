@@ -1,7 +1,8 @@
 // The coding module around codecs that take no time, or 50 ms.
 //
 // Counters: core_percent at 30 pictures a second, allocations a picture; of calls beside a slow
-// encoder, the slowest but one in a thousand in microseconds; core_percent of a module that waits.
+// codec, the slowest but one in a thousand in microseconds; core_percent of a module that waits,
+// and of receiving 16 users with 150 packets a second each.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -12,7 +13,10 @@
 #include <vector>
 
 #include "allocations.h"
+#include "modules/video_coding/main/receiving/video_receiver.h"
 #include "modules/video_coding/video_coding_module.h"
+#include "tests/modules/video_coding/jitter_buffer/received_packets.h"
+#include "tests/modules/video_coding/receiving/scripted_decoder.h"
 #include "tests/modules/video_coding/scripted_encoder.h"
 #include "tools/cpu_time.h"
 
@@ -88,28 +92,38 @@ void QueueAndSend(benchmark::State& state) {
 }
 BENCHMARK(QueueAndSend)->Unit(benchmark::kMicrosecond);
 
+class CallTimes {
+ public:
+  void Measure(const std::function<void()>& call) {
+    const auto start = std::chrono::steady_clock::now();
+    call();
+    us_.push_back(
+        std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start)
+            .count());
+  }
+  double SlowestButOneInAThousand() {
+    const auto rank = static_cast<ptrdiff_t>(us_.size() * 999 / 1000);
+    std::nth_element(us_.begin(), us_.begin() + rank, us_.end());
+    return us_[static_cast<size_t>(rank)];
+  }
+
+ private:
+  std::vector<double> us_;
+};
+
 // The camera's calls while each picture takes 50 ms to encode.
 void CallBesideASlowEncoder(benchmark::State& state) {
   Sender sender(std::chrono::milliseconds(50));
   const auto picture = Picture(1280, 720, 0);
-  std::vector<double> call_us;
+  CallTimes times;
   VideoCodec codec;
-  const auto measure = [&](const std::function<void()>& call) {
-    const auto start = std::chrono::steady_clock::now();
-    call();
-    call_us.push_back(
-        std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start)
-            .count());
-  };
   for (int i = 0; i < 30; ++i) sender.module->AddVideoFrame(*picture, nullptr, nullptr);
   for (auto _ : state) {
-    measure([&] { sender.module->SendCodec(&codec); });
-    measure([&] { sender.module->AddVideoFrame(*picture, nullptr, nullptr); });
+    times.Measure([&] { sender.module->SendCodec(&codec); });
+    times.Measure([&] { sender.module->AddVideoFrame(*picture, nullptr, nullptr); });
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
-  const auto rank = static_cast<ptrdiff_t>(call_us.size() * 999 / 1000);
-  std::nth_element(call_us.begin(), call_us.begin() + rank, call_us.end());
-  state.counters["call_us"] = call_us[static_cast<size_t>(rank)];
+  state.counters["call_us"] = times.SlowestButOneInAThousand();
 }
 BENCHMARK(CallBesideASlowEncoder)->Iterations(3000)->Unit(benchmark::kMicrosecond);
 
@@ -122,6 +136,94 @@ void WaitForPictures(benchmark::State& state) {
   state.counters["core_percent"] = 100 * (ProcessCpuMicroseconds() - start_us) / time.count();
 }
 BENCHMARK(WaitForPictures)->Iterations(2)->Unit(benchmark::kMicrosecond);
+
+// One user's packets of 1,200 bytes, ten for each of 15 frames a second, in the standard mode.
+class Receiver {
+ public:
+  static constexpr int kPacketsPerFrame = 10;
+  static constexpr uint32_t kTicksPerFrame = 6000;
+
+  Receiver(int32_t uid, const Clock* clock) : receiver_(uid, clock) {
+    receiver_.InitializeReceiver();
+    VideoCodec codec;
+    VideoCodingModule::GetCodec(0, &codec);
+    receiver_.RegisterReceiveCodec(&codec, 1, false);
+    receiver_.RegisterExternalDecoder(&decoder, codec.payload_type, true);
+    receiver_.SetReceiverRobustnessMode(0, 0);
+    receiver_.SetMinReceiverDelay(200);
+    first_.codec = kRtpVideoVP8;
+    first_.bytes = 1200;
+  }
+
+  void NextFrame() {
+    first_.timestamp += kTicksPerFrame;
+    first_.number += kPacketsPerFrame;
+    first_.vp8.pictureId = static_cast<int16_t>((first_.vp8.pictureId + 1) & 0x7FFF);
+    first_.type = first_.vp8.pictureId % 30 == 0 ? kVideoFrameKey : kVideoFrameDelta;
+    packets_ = FrameOfPackets(first_, kPacketsPerFrame);
+  }
+  void TakePacket(int i) {
+    receiver_.IncomingPacket(payload_, packets_[static_cast<size_t>(i)].Header());
+  }
+  int32_t Decode(uint16_t max_wait_ms) { return receiver_.Decode(max_wait_ms); }
+
+  ScriptedDecoder decoder;
+
+ private:
+  const std::vector<uint8_t> payload_ = std::vector<uint8_t>(1200, 1);
+  ReceivedPacket first_;
+  std::vector<ReceivedPacket> packets_;
+  VideoReceiver receiver_;
+};
+
+void ReceiveSixteenUsers(benchmark::State& state) {
+  constexpr double kFramesPerSecond = 15;
+  SettableClock clock(100000);
+  std::vector<std::unique_ptr<Receiver>> users;
+  for (int32_t uid = 1; uid <= 16; ++uid) users.push_back(std::make_unique<Receiver>(uid, &clock));
+  int64_t missing = 0;
+  double cpu_us = 0;
+  int64_t frames = 0;
+  for (auto _ : state) {
+    for (auto& user : users) user->NextFrame();
+    const double start_us = ProcessCpuMicroseconds();
+    for (int i = 0; i < Receiver::kPacketsPerFrame; ++i) {
+      for (auto& user : users) user->TakePacket(i);
+    }
+    for (auto& user : users) missing += user->Decode(0) != 0;
+    cpu_us += ProcessCpuMicroseconds() - start_us;
+    for (auto& user : users) user->decoder.past.clear();
+    clock.SetMs(100000 + ++frames * 1000 / 15);
+  }
+  if (missing > 0) state.SkipWithError("a frame did not come through");
+  const auto iterations = static_cast<double>(state.iterations());
+  state.counters["core_percent"] = 100 * kFramesPerSecond * cpu_us / iterations / 1e6;
+}
+BENCHMARK(ReceiveSixteenUsers)->Unit(benchmark::kMicrosecond);
+
+// Packets that come while each picture takes 50 ms to decode.
+void ReceiveBesideASlowDecoder(benchmark::State& state) {
+  Receiver user(1, Clock::SystemClock());
+  user.decoder.note = [](const ScriptedDecoder&) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  };
+  std::atomic<bool> stop = false;
+  std::thread decoding([&] {
+    while (!stop) user.Decode(20);
+  });
+  CallTimes times;
+  int packet = 0;
+  for (auto _ : state) {
+    if (packet == 0) user.NextFrame();
+    times.Measure([&] { user.TakePacket(packet); });
+    packet = (packet + 1) % Receiver::kPacketsPerFrame;
+    std::this_thread::sleep_for(std::chrono::microseconds(6667));
+  }
+  stop = true;
+  decoding.join();
+  state.counters["call_us"] = times.SlowestButOneInAThousand();
+}
+BENCHMARK(ReceiveBesideASlowDecoder)->Iterations(1500)->Unit(benchmark::kMicrosecond);
 
 }  // namespace
 }  // namespace OrvanRTC
