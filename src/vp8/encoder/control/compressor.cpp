@@ -11,6 +11,7 @@
 #include "vp8/encoder/control/lookahead.h"
 #include "vp8/encoder/control/temporal_layers.h"
 #include "vp8/encoder/macroblock/denoise3d.h"
+#include "vp8/encoder/macroblock/encode_macroblock.h"
 #include "vp8/encoder/macroblock/encoder_threads.h"
 #include "vp8/encoder/macroblock/quantize.h"
 #include "vp8/encoder/macroblock/temporal_denoiser.h"
@@ -369,7 +370,7 @@ vp8_comp* vp8_create_compressor(const vp8_encoder_config& config, uint32_t init_
   vp8_create_common(&cm);
   cm.version = config.version;
   vp8_setup_version(&cm);
-  vp8_setup_block_dptrs(&cpi->mb.xd);
+  vp8_setup_block_ptrs(&cpi->mb);
   vp8_init_variance_sets(cpi);
 
   cpi->config = config;

@@ -6,6 +6,7 @@
 
 #include "vp8/common/vp8_modes.h"
 #include "vp8/common/yv12_buffer.h"
+#include "vp8/encoder/vp8_comp.h"
 
 namespace OrvanRTC {
 
@@ -43,6 +44,21 @@ int vp8_denoiser_allocate(vp8_denoiser* denoiser, int width, int height, int mb_
                           int mode);
 void vp8_denoiser_free(vp8_denoiser* denoiser);
 void vp8_denoiser_set_parameters(vp8_denoiser* denoiser, int mode);
+
+// After the mode decision, which leaves its candidates in `x`: changes the macroblock's source. The
+// squared errors are those of the best vector and of no motion.
+void vp8_denoiser_denoise_mb(vp8_comp* cpi, vp8_macroblock* x, uint32_t best_sse,
+                             uint32_t zero_mv_sse, int recon_y_offset, int recon_uv_offset,
+                             int mb_row, int mb_col);
+
+// Kernels: 16x16 luma and 8x8 chroma. Nudge the signal towards its past. 0, with the signal as it
+// was, when the two are too different.
+int vp8_denoiser_filter(const uint8_t* mc_average, int mc_stride, uint8_t* running_average,
+                        int avg_stride, uint8_t* signal, int signal_stride,
+                        uint32_t motion_magnitude, int increase_denoising);
+int vp8_denoiser_filter_uv(const uint8_t* mc_average, int mc_stride, uint8_t* running_average,
+                           int avg_stride, uint8_t* signal, int signal_stride,
+                           uint32_t motion_magnitude, int increase_denoising);
 
 }  // namespace OrvanRTC
 
