@@ -12,14 +12,13 @@
 #include <vector>
 
 #include "modules/audio_coding/codecs/audio_decoder.h"
+#include "tests/fuzz/damaged.h"
 #include "tests/fuzz/fuzz_setting.h"
 #include "tests/modules/audio_coding/sound_measures.h"
 #include "tools/cpu_time.h"
 #include "tools/recorded_speech.h"
 
 namespace OrvanRTC {
-
-using Payload = std::vector<uint8_t>;
 
 // Four seconds of speech, as `encode` makes payloads of its frames.
 template <typename Encode>
@@ -33,28 +32,6 @@ std::vector<Payload> CodedSpeech(int rate_Hz, int frame_samples, const Encode& e
     payloads.push_back(payload);
   }
   return payloads;
-}
-
-inline Payload Damaged(Payload payload, std::mt19937& random) {
-  switch (random() % 4) {
-    case 0:  // a few flipped bits
-      for (int n = 1 + random() % 4; n > 0; --n) {
-        payload[random() % payload.size()] ^= 1 << random() % 8;
-      }
-      break;
-    case 1:  // cut short, or with something behind it
-      payload.resize(random() % (2 * payload.size()), static_cast<uint8_t>(random()));
-      break;
-    case 2:  // a good start
-      for (size_t i = random() % payload.size(); i < payload.size(); ++i) {
-        payload[i] = static_cast<uint8_t>(random());
-      }
-      break;
-    default:
-      payload.resize(random() % 8 == 0 ? random() % 3001 : random() % 130);
-      for (uint8_t& byte : payload) byte = static_cast<uint8_t>(random());
-  }
-  return payload;
 }
 
 // Damaged and invented payloads among good ones. None may stop the decoder or hold it up, and good

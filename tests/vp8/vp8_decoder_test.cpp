@@ -50,7 +50,7 @@ TEST(Vp8DecoderTest, NoiseIsTheSamePictureOnEveryProcessor) {
 
 TEST(Vp8DecoderTest, RowThreadsMakeTheSamePicture) {
   for (int round = 0; round < 20; ++round) {
-    for (const NoiseStream& stream : NoiseStreams()) ExpectStream(stream, 4);
+    for (const NoiseStream& stream : NoiseStreams()) ExpectStream(stream, 3 + round % 2);
   }
 }
 

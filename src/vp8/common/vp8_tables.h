@@ -36,7 +36,9 @@ enum {
   kVp8VectorLongBits = 10,
 };
 
-constexpr int kVp8CategoryBase[6] = {5, 7, 11, 19, 35, 67};  // smallest magnitude of a category
+// Of the six categories: the smallest magnitude, and how many extra bits say how much more it is.
+constexpr int kVp8CategoryBase[6] = {5, 7, 11, 19, 35, 67};
+constexpr int kVp8CategoryBits[6] = {1, 2, 3, 4, 5, 11};
 
 // DC quantiser steps by quantiser index.
 extern const uint8_t kVp8DcSteps[128];
@@ -49,7 +51,7 @@ extern const uint8_t kVp8CoefficientBands[16];
 extern const uint8_t kVp8ZigZag[16];
 // After a ZERO token it is entered at index 2, as no end of block can follow.
 extern const int8_t kVp8TokenTree[22];
-// By category, most significant bit first, ended by a 0.
+// By category, most significant bit first.
 extern const uint8_t kVp8ExtraBitProbs[6][11];
 // By block type, band, context and tree node.
 extern const vp8_token_probs kVp8DefaultTokenProbs;

@@ -1,21 +1,16 @@
 // Reads the coefficients of macroblocks.
-#include <cstring>
-
 #include "vp8/decoder/vp8_decoder.h"
 
 namespace OrvanRTC {
 namespace {
 
-// By scan position; 16 is asked for after the last one.
-constexpr uint8_t kBands[17] = {0, 1, 2, 3, 6, 4, 5, 6, 6, 6, 6, 6, 6, 6, 6, 7, 0};
-constexpr uint8_t kZigZag[16] = {0, 1, 4, 8, 5, 2, 3, 6, 9, 12, 13, 10, 7, 11, 14, 15};
-
 using BandProbs = uint8_t[kVp8Bands][kVp8TokenContexts][kVp8TokenNodes];
 
 int ReadCategory(vp8_bool_decoder& decoder, int category) {
   int extra = 0;
-  for (const uint8_t* p = kVp8ExtraBitProbs[category]; *p; ++p)
-    extra = extra << 1 | decoder.Read(*p);
+  for (int i = 0; i < kVp8CategoryBits[category]; ++i) {
+    extra = extra << 1 | decoder.Read(kVp8ExtraBitProbs[category][i]);
+  }
   return kVp8CategoryBase[category] + extra;
 }
 
@@ -33,17 +28,17 @@ int ReadLargeValue(vp8_bool_decoder& decoder, const uint8_t* p) {
 // From scan position `i` on. Returns one past the last token's position.
 int ReadBlock(vp8_bool_decoder& decoder, const BandProbs& probs, int context, int i,
               int16_t* coefficients) {
-  const uint8_t* p = probs[kBands[i]][context];
+  const uint8_t* p = probs[kVp8CoefficientBands[i]][context];
   while (decoder.Read(p[0])) {  // else the block ends
     while (!decoder.Read(p[1])) {
       if (++i == 16) return 16;
-      p = probs[kBands[i]][0];
+      p = probs[kVp8CoefficientBands[i]][0];
     }
     const bool is_one = !decoder.Read(p[2]);
     const int value = is_one ? 1 : ReadLargeValue(decoder, p);
-    coefficients[kZigZag[i]] = static_cast<int16_t>(decoder.ReadBit() ? -value : value);
+    coefficients[kVp8ZigZag[i]] = static_cast<int16_t>(decoder.ReadBit() ? -value : value);
     if (++i == 16) return 16;
-    p = probs[kBands[i]][is_one ? 1 : 2];
+    p = probs[kVp8CoefficientBands[i]][is_one ? 1 : 2];
   }
   return i;
 }

@@ -25,7 +25,8 @@ Vp8RowThreads* Vp8RowThreads::Create(vp8d_comp* pbi, uint32_t threads) {
   try {
     for (uint32_t i = 1; i < threads; ++i) {
       Worker* const worker = group->workers_.emplace_back(std::make_unique<Worker>()).get();
-      worker->thread = std::thread([owner = group.get(), i] { owner->Run(static_cast<int>(i)); });
+      worker->thread = std::thread(
+          [owner = group.get(), worker, i] { owner->Run(worker, static_cast<int>(i)); });
     }
   } catch (const std::system_error&) {  // go on with those that there are
     group->workers_.pop_back();
@@ -40,14 +41,11 @@ Vp8RowThreads::~Vp8RowThreads() {
   for (const auto& worker : workers_) worker->thread.join();
 }
 
-void Vp8RowThreads::Run(int index) {
-  Worker* worker = nullptr;
+void Vp8RowThreads::Run(Worker* worker, int first_row) {
   for (;;) {
-    // The list is complete when the first frame comes.
-    if (!worker) worker = workers_[index - 1].get();
     worker->start.acquire();
     if (ending_) return;
-    DecodeEveryNthRow(index, &worker->mb);
+    DecodeEveryNthRow(first_row, &worker->mb);
     done_.release();
   }
 }

@@ -41,7 +41,7 @@ class Vp8RowThreads {
   explicit Vp8RowThreads(vp8d_comp* pbi) : pbi_(*pbi) {}
 
   bool PrepareProgress();
-  void Run(int index);
+  void Run(Worker* worker, int first_row);
   void DecodeEveryNthRow(int first, vp8_macroblockd* xd);
   void DecodeRow(int row, vp8_macroblockd* xd);
   void FilterRow(int row);
