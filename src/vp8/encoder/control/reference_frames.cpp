@@ -54,6 +54,7 @@ void UpdateDenoiser(vp8_comp* cpi) {
     follow(cm.refresh_golden_frame || cm.copy_buffer_to_gf, GOLDEN_FRAME);
     follow(cm.refresh_last_frame, LAST_FRAME);
   }
+  if (cm.refresh_last_frame) denoiser.last_frame_id = cm.frame_id;
   if (cpi->config.noise_sensitivity == 4) {
     vp8_yv12_copy_frame(cpi->Source, &denoiser.last_source);
   }

@@ -145,7 +145,10 @@ void vp8_denoiser_denoise_mb(vp8_comp* cpi, vp8_macroblock* x, uint32_t best_sse
   uint8_t* const luma = average.y_buffer + recon_y_offset;
   uint8_t* const state = denoiser.state + mb_row * denoiser.mb_cols + mb_col;
 
-  const bool has_past = x->best_zero_mv_reference_frame != INTRA_FRAME;
+  // Frames that build on an older one have no average to follow.
+  const vp8_common& cm = cpi->common;
+  const bool has_past = x->best_zero_mv_reference_frame != INTRA_FRAME &&
+                        (!cm.frame_id_mode || denoiser.last_frame_id == cm.last_ref_frame_id);
   if (has_past) Compensate(denoiser, x, &best_sse, zero_mv_sse, recon_y_offset, recon_uv_offset);
   const uint32_t motion = SquaredLength(x->best_mv);
   if (motion < parameters.increase_filter_scale * kMotionThreshold) x->increase_denoising = true;

@@ -19,6 +19,7 @@ enum vp8_denoiser_mode : int32_t {
 struct vp8_denoiser {
   // Denoised video: [INTRA_FRAME] the frame being coded, the others as of each reference.
   yv12_buffer_config running_average[VP8_REFERENCE_FRAMES];
+  int32_t last_frame_id;  // that the average of LAST belongs to, in the frame-id mode
   yv12_buffer_config compensated_average;
   yv12_buffer_config last_source;
   uint8_t* state;  // by macroblock: 0 not filtered, 1 without motion, 2 with motion
