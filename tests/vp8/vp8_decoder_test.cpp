@@ -148,6 +148,35 @@ TEST(Vp8DecoderTest, TruncatedFramesAreNotReadBeyondTheirEnd) {
   }
 }
 
+// A second decoder goes on where the first one is.
+TEST(Vp8DecoderTest, ReferencesPassFromDecoderToDecoder) {
+  const std::vector<HandMadeFrame>& frames = HandMadeFrames();
+  TestDecoder from(VID_CODEC_FRAME_ID_MODE), to(VID_CODEC_FRAME_ID_MODE);
+  vid_ref_frame_t reference = {1, {}};
+  EXPECT_EQ(VID_CODEC_INVALID_PARAM,
+            vid_codec_control(&from.context, VP8_COPY_REFERENCE, &reference));
+  for (int i = 0; i < 3; ++i) ASSERT_EQ(VID_CODEC_OK, from.Decode(FromHex(frames[i].hex)));
+  ASSERT_EQ(VID_CODEC_OK, to.Decode(FromHex(frames[0].hex)));
+  const Vp8Frame next = FromHex(frames[5].hex);
+  EXPECT_EQ(VID_CODEC_LOST_REFERENCE, to.Decode(next));
+
+  // Rows longer than the picture, and no border around it.
+  std::vector<uint8_t> samples(64 * 16 * 3 / 2);
+  ASSERT_NE(nullptr, vid_img_wrap(&reference.img, VID_IMG_FMT_I420, 16, 16, 64, samples.data()));
+  ASSERT_EQ(VID_CODEC_OK, vid_codec_control(&from.context, VP8_COPY_REFERENCE, &reference));
+  EXPECT_EQ(133, samples[15]);
+  EXPECT_EQ(0, samples[16]);
+  ASSERT_EQ(VID_CODEC_OK, vid_codec_control(&to.context, VP8_SET_REFERENCE, &reference));
+  ASSERT_EQ(VID_CODEC_OK, to.Decode(next));
+  EXPECT_EQ(frames[5].v, to.Shown()->v_buffer[0]);
+
+  reference.frame_type = 3;
+  EXPECT_EQ(VID_CODEC_ERROR, vid_codec_control(&to.context, VP8_SET_REFERENCE, &reference));
+  reference.frame_type = 1;
+  vid_img_set_rect(&reference.img, 0, 0, 14, 16);
+  EXPECT_EQ(VID_CODEC_ERROR, vid_codec_control(&to.context, VP8_COPY_REFERENCE, &reference));
+}
+
 // A frame may come in pieces, also with a partition in each.
 TEST(Vp8DecoderTest, FragmentsMakeAFrame) {
   const NoiseStream& stream = NoiseStreams()[1];

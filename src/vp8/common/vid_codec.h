@@ -81,6 +81,7 @@ struct vid_codec_dec_cfg_t {
 struct vid_ref_frame_t {
   int32_t frame_type;  // 1 LAST, 2 GOLDEN, 4 ALTREF
   vid_image_t img;
+  int32_t frame_id = -1;  // comes out with the picture, and goes in with it: frames may name it
 };
 
 // The decoder keeps its own copy, and so does the encoder.

@@ -4,13 +4,11 @@
 #include <cstring>
 
 #include "system_wrappers/cpu_info.h"
-#include "vp8/kernels/vp8_kernels.h"
 
 namespace OrvanRTC {
 
 void vp8_create_common(vp8_common* cm) {
   cm->processor_core_count = static_cast<int32_t>(std::max(CpuInfo::NumberOfCores(), 1u));
-  cm->cpu_caps = vp8_detect_simd_caps();
   vp8_init_mbmode_probs(cm);
   vp8_default_bmode_probs(cm->fc.sub_block_mode_probs);
   cm->mb_no_coeff_skip = true;

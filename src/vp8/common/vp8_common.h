@@ -105,7 +105,6 @@ struct vp8_common {
   vp8_postproc_state postproc_state;
 
   int32_t processor_core_count;  // at least 1
-  uint32_t cpu_caps;
 };
 
 // For a record of zeros.

@@ -2,6 +2,7 @@
 #include <cstring>
 #include <initializer_list>
 
+#include "vp8/common/vp8_common.h"
 #include "vp8/common/vp8_prediction.h"
 #include "vp8/kernels/vp8_kernels.h"
 
@@ -139,6 +140,16 @@ void PredictSplitChroma(const vp8_macroblockd* xd, bool clamp, const LumaVector&
 }
 
 }  // namespace
+
+void vp8_choose_predictors(const vp8_common& cm, vp8_macroblockd* xd) {
+  const vp8_kernel_table& k = vp8_kernels;
+  const bool bilinear = cm.use_bilinear_filter;
+  xd->subpixel_predict = bilinear ? k.bilinear_predict4x4 : k.sixtap_predict4x4;
+  xd->subpixel_predict8x4 = bilinear ? k.bilinear_predict8x4 : k.sixtap_predict8x4;
+  xd->subpixel_predict8x8 = bilinear ? k.bilinear_predict8x8 : k.sixtap_predict8x8;
+  xd->subpixel_predict16x16 = bilinear ? k.bilinear_predict16x16 : k.sixtap_predict16x16;
+  xd->fullpixel_mask = cm.full_pixel ? ~7 : ~0;
+}
 
 void vp8_build_inter16x16_predictors_mb(const vp8_macroblockd* xd, uint8_t* dst_y, uint8_t* dst_u,
                                         uint8_t* dst_v, int dst_ystride, int dst_uvstride) {

@@ -18,8 +18,8 @@ struct vp8_entropy_context {
 };
 static_assert(sizeof(vp8_entropy_context) == 9);
 
-// Offsets in eighths of a sample. Reads from 2 rows above to 3 below the block, and 16 samples from 2
-// before every eighth column on.
+// Offsets in eighths of a sample. Reads from 2 rows above to 3 below the block, and 16 samples from
+// 2 before every eighth column on.
 using vp8_subpixel_predict_fn = void (*)(const uint8_t* source, int source_stride, int xoffset,
                                          int yoffset, uint8_t* dst, int dst_stride);
 
@@ -65,11 +65,6 @@ struct alignas(32) vp8_macroblockd {
   int32_t mb_to_bottom_edge;
   bool up_available;
   bool left_available;
-
-  // Samples that intra prediction starts from: Y, U, V.
-  uint8_t* recon_above[3];
-  uint8_t* recon_left[3];
-  int32_t recon_left_stride[3];
 
   bool segmentation_enabled;
   bool update_mb_segmentation_map;

@@ -8,6 +8,8 @@
 
 namespace OrvanRTC {
 
+struct vp8_common;
+
 // A 4x4 block from 8 samples above, 4 to the left and the one between. 16x16 and 8x8 predictions
 // are in the kernel table.
 void vp8_intra4x4_predict(const uint8_t* above, const uint8_t* left, int left_stride,
@@ -16,6 +18,9 @@ void vp8_intra4x4_predict(const uint8_t* above, const uint8_t* left, int left_st
 // What stands around a frame for intra prediction: 127 above, 129 to the left.
 void vp8_setup_intra_recon(yv12_buffer_config* buf);
 void vp8_setup_intra_recon_top_line(yv12_buffer_config* buf);
+
+// The filters between samples, and the precision of chroma vectors, as the stream's version says.
+void vp8_choose_predictors(const vp8_common& cm, vp8_macroblockd* xd);
 
 // The whole macroblock into `dst`, vectors clamped when its record says so.
 void vp8_build_inter_predictors_mb(vp8_macroblockd* xd);

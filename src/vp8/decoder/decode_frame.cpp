@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <cstring>
 
+#include "vp8/common/vp8_prediction.h"
 #include "vp8/common/vp8_quant.h"
 #include "vp8/decoder/row_threads.h"
 #include "vp8/decoder/vp8_decoder.h"
-#include "vp8/kernels/vp8_kernels.h"
 
 namespace OrvanRTC {
 namespace {
@@ -34,16 +34,6 @@ void ResetForKeyFrame(vp8d_comp* pbi) {
   cm->refresh_golden_frame = cm->refresh_alt_ref_frame = true;
   cm->copy_buffer_to_gf = cm->copy_buffer_to_arf = 0;
   std::fill_n(cm->ref_frame_sign_bias, VP8_REFERENCE_FRAMES, false);
-}
-
-void ChoosePredictors(const vp8_common& cm, vp8_macroblockd* xd) {
-  const vp8_kernel_table& k = vp8_kernels;
-  const bool bilinear = cm.use_bilinear_filter;
-  xd->subpixel_predict = bilinear ? k.bilinear_predict4x4 : k.sixtap_predict4x4;
-  xd->subpixel_predict8x4 = bilinear ? k.bilinear_predict8x4 : k.sixtap_predict8x4;
-  xd->subpixel_predict8x8 = bilinear ? k.bilinear_predict8x8 : k.sixtap_predict8x8;
-  xd->subpixel_predict16x16 = bilinear ? k.bilinear_predict16x16 : k.sixtap_predict16x16;
-  xd->fullpixel_mask = cm.full_pixel ? ~7 : ~0;
 }
 
 class HeaderReader {
@@ -246,7 +236,7 @@ int vp8_decode_frame(vp8d_comp* pbi, const vp8_frame_tag& tag) {
     cm->vertical_scale = tag.vertical_scale;
   }
   vp8_setup_version(cm);
-  ChoosePredictors(*cm, xd);
+  vp8_choose_predictors(*cm, xd);
   if (tag.key_frame) ResetForKeyFrame(pbi);
   xd->mode_info_context = cm->mode_info;
   xd->mode_info_stride = cm->mode_info_stride;

@@ -179,6 +179,7 @@ vid_codec_err_t vp8dx_get_reference(vp8d_comp* pbi, int which, yv12_buffer_confi
   const int32_t* const role = FindReference(cm, which, *sd);
   if (!role) return VID_CODEC_ERROR;
   vp8_yv12_copy_planes(&cm->yv12_fb[*role], sd);  // the caller's picture may have no border
+  sd->frame_id = cm->fb_idx_ref_cnt[*role] > 0 ? cm->yv12_fb[*role].frame_id : -1;
   return VID_CODEC_OK;
 }
 
@@ -192,10 +193,10 @@ vid_codec_err_t vp8dx_set_reference(vp8d_comp* pbi, int which, const yv12_buffer
     return VID_CODEC_ERROR;
   }
   --cm->fb_idx_ref_cnt[idx];
-  cm->yv12_fb[idx].frame_id = cm->yv12_fb[*role].frame_id;
   ref_cnt_fb(cm->fb_idx_ref_cnt, role, idx);
   vp8_yv12_copy_frame(sd, &cm->yv12_fb[idx]);
   cm->yv12_fb[idx].corrupted = 0;
+  cm->yv12_fb[idx].frame_id = sd->frame_id;
   return VID_CODEC_OK;
 }
 

@@ -259,16 +259,19 @@ vid_codec_err_t SetReference(vid_codec_priv_t* priv, vid_codec_argument argument
   const auto* const reference = static_cast<const vid_ref_frame_t*>(argument.pointer);
   vp8d_comp* const pbi = Own(priv)->pbi;
   if (!reference || !pbi) return VID_CODEC_INVALID_PARAM;
-  const yv12_buffer_config frame = FrameOf(reference->img);
+  yv12_buffer_config frame = FrameOf(reference->img);
+  frame.frame_id = reference->frame_id;
   return vp8dx_set_reference(pbi, reference->frame_type, &frame);
 }
 
 vid_codec_err_t CopyReference(vid_codec_priv_t* priv, vid_codec_argument argument) {
-  const auto* const reference = static_cast<const vid_ref_frame_t*>(argument.pointer);
+  auto* const reference = static_cast<vid_ref_frame_t*>(argument.pointer);
   vp8d_comp* const pbi = Own(priv)->pbi;
   if (!reference || !pbi) return VID_CODEC_INVALID_PARAM;
   yv12_buffer_config frame = FrameOf(reference->img);
-  return vp8dx_get_reference(pbi, reference->frame_type, &frame);
+  const vid_codec_err_t result = vp8dx_get_reference(pbi, reference->frame_type, &frame);
+  if (result == VID_CODEC_OK) reference->frame_id = frame.frame_id;
+  return result;
 }
 
 vid_codec_err_t SetPostproc(vid_codec_priv_t* priv, vid_codec_argument argument) {
