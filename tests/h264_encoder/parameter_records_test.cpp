@@ -2,6 +2,7 @@
 // decoder shows exactly.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <functional>
 #include <string>
@@ -112,6 +113,18 @@ TEST(H264ParameterRecords, CodeWhatADecoderShows) {
          p->rc.i_bitrate = p->rc.i_vbv_max_bitrate = p->rc.i_vbv_buffer_size = 1;
        }},
       {"lengths for start codes", [](h264_param_t* p) { p->b_annexb = 0; }},
+      {"three slices", [](h264_param_t* p) { p->i_slice_count = 3; }},
+      {"slices of macroblocks",
+       [](h264_param_t* p) {
+         p->i_slice_max_mbs = 5;
+         p->i_slice_min_mbs = 2;
+       }},
+      {"slices of bytes", [](h264_param_t* p) { p->i_slice_max_size = 60; }},
+      {"slices of bytes in variable-length codes",
+       [](h264_param_t* p) {
+         p->b_cabac = 0;
+         p->i_slice_max_size = 100;
+       }},
       {"delimiters", [](h264_param_t* p) { p->b_aud = 1; }},
       {"described colours",
        [](h264_param_t* p) {
@@ -157,6 +170,44 @@ TEST(H264ParameterRecords, CodeWhatADecoderShows) {
       }
       h264_encoder_close(h);
     }
+  }
+}
+
+TEST(H264ParameterRecords, KeepTheLimitsOfSlices) {
+  const auto sizes = [](const std::function<void(h264_param_t*)>& change) {
+    h264_param_t param = Record();
+    change(&param);
+    h264_t* const h = h264_encoder_open(param);
+    DrawnPicture source = DrawnClip("noise", kWidth, kHeight).Draw(0);
+    h264_picture_t picture = {};
+    picture.img.i_csp = H264_CSP_I420;
+    for (int k = 0; k < 3; ++k) {
+      picture.img.plane[k] = source.plane[k].data();
+      picture.img.i_stride[k] = k ? kWidth / 2 : kWidth;
+    }
+    h264_nal_t* nal;
+    int nals = 0;
+    h264_picture_t out;
+    EXPECT_GT(h264_encoder_encode(h, &nal, &nals, picture, &out), 0);
+    std::vector<int> found;
+    for (int i = 0; i < nals; ++i) {
+      if (nal[i].i_type == NAL_SLICE || nal[i].i_type == NAL_SLICE_IDR)
+        found.push_back(nal[i].i_payload);
+    }
+    h264_encoder_close(h);
+    return found;
+  };
+  EXPECT_EQ(sizes([](h264_param_t* p) { p->i_slice_count = 3; }).size(), 3u);
+  EXPECT_EQ(sizes([](h264_param_t* p) { p->i_slice_max_mbs = 5; }).size(), 6u);  // of 28
+  for (const int cabac : {0, 1}) {
+    constexpr int kMost = 150;
+    const std::vector<int> limited = sizes([cabac](h264_param_t* p) {
+      p->b_cabac = cabac;
+      p->i_slice_max_size = kMost;
+    });
+    EXPECT_GT(limited.size(), 3u);
+    EXPECT_LE(*std::max_element(limited.begin(), limited.end()), kMost);
+    EXPECT_GT(*std::max_element(limited.begin(), limited.end()), kMost / 2);
   }
 }
 
@@ -211,7 +262,6 @@ TEST(H264ParameterRecords, AreRefusedWhenTheyAskForWhatIsNotThere) {
       [](h264_param_t* p) { p->rc.i_rc_method = H264_RC_CRF; },
       [](h264_param_t* p) { p->i_bframe = 2; },
       [](h264_param_t* p) { p->i_frame_reference = 4; },
-      [](h264_param_t* p) { p->i_slice_max_size = 1200; },
       [](h264_param_t* p) { p->i_level_idc = 14; },
   };
   for (size_t i = 0; i < std::size(kChanges); ++i) {

@@ -164,6 +164,7 @@ struct h264_mb_t {
   int32_t i_b8_stride;
   int32_t i_b4_stride;
 
+  int32_t i_slice;  // within the picture
   int32_t i_mb_x;
   int32_t i_mb_y;
   int32_t i_mb_xy;
@@ -216,7 +217,7 @@ struct h264_mb_t {
   int8_t* chroma_pred_mode;
   uint8_t (*mvd[2])[8][2];
   uint8_t* mb_transform_size;
-  int16_t* slice_table;   // first macroblock of the slice; -1: not coded yet
+  int16_t* slice_table;   // -1: not coded yet
   uint8_t* p_weight_buf;  // a weighted reference: luma with its borders
 
   int32_t i_type;

@@ -66,9 +66,10 @@ bool SteerRows(h264_t* h, int y) {
   const double error = std::clamp(1.0 / h->mb.i_mb_height, 0.05, 0.25);
   const double max_size =
       std::min(rc->buffer_fill - rc->buffer_rate * error, rc->frame_size_maximum * (1 - error));
-  // A slice begins with a row, so each row can be coded again.
+  // Where a slice began in the row, it can't be coded again.
+  const bool final = h->sh.i_first_mb > y * h->mb.i_mb_width;
   if (y == h->mb.i_mb_height - 1) {
-    if (qp_max <= rc->qpm || BitsSoFar(h, y) <= max_size) return true;
+    if (final || qp_max <= rc->qpm || BitsSoFar(h, y) <= max_size) return true;
     rc->qpm = qp_max;
     return false;
   }
@@ -100,7 +101,7 @@ bool SteerRows(h264_t* h, int y) {
   }
   while (rc->qpm < absolute_max && bits > max_size) move_to(rc->qpm + 0.5f);
 
-  if (rc->qpm <= qp_max || qp_max <= previous) return true;
+  if (final || rc->qpm <= qp_max || qp_max <= previous) return true;
   rc->qpm = std::min(std::max((rc->qpm + previous) * 0.5f, previous + 1), qp_max);
   return false;
 }

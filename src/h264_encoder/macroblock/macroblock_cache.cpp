@@ -71,7 +71,7 @@ int SeeNeighbour(h264_mb_t* mb, int slice, bool constrained_intra, int xy, uint3
 
 void FindNeighbours(h264_t* h) {
   h264_mb_t& mb = h->mb;
-  const int slice = h->sh.i_first_mb;
+  const int slice = mb.i_slice & INT16_MAX;
   const bool constrained = h->pps.b_constrained_intra_pred;
   mb.i_neighbour = mb.i_neighbour_intra = mb.i_neighbour_frame = 0;
   mb.i_mb_left_xy = mb.i_mb_top_xy = mb.i_mb_topleft_xy = mb.i_mb_topright_xy = -1;
@@ -441,7 +441,7 @@ void h264_macroblock_cache_save(h264_t* h) {
   const int xy = mb.i_mb_xy;
   SaveSamples(h);
   mb.type[xy] = static_cast<int8_t>(mb.i_type == I_8x8 ? I_4x4 : mb.i_type);
-  mb.slice_table[xy] = static_cast<int16_t>(h->sh.i_first_mb);
+  mb.slice_table[xy] = static_cast<int16_t>(mb.i_slice & INT16_MAX);
   mb.partition[xy] = static_cast<uint8_t>(is_intra(mb.i_type) ? D_16x16 : mb.i_partition);
   mb.i_mb_prev_xy = xy;
   SaveModes(h);

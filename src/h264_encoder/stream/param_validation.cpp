@@ -57,9 +57,8 @@ bool IsSupported(const h264_param_t& param) {
                     !rc.b_stat_read && !rc.b_stat_write && !rc.zones && !rc.psz_zones &&
                     !rc.b_filler && param.i_nal_hrd == 0 && rc.i_aq_mode <= H264_AQ_VARIANCE &&
                     rc.i_vbv_max_bitrate == rc.i_bitrate && rc.i_vbv_buffer_size == rc.i_bitrate;
-  const bool stream = param.i_slice_max_size == 0 && param.i_slice_max_mbs == 0 &&
-                      param.i_slice_count <= 1 && !param.b_vfr_input && !param.b_pulldown &&
-                      !param.b_pic_struct && !param.b_fake_interlaced && !param.b_bluray_compat &&
+  const bool stream = !param.b_vfr_input && !param.b_pulldown && !param.b_pic_struct &&
+                      !param.b_fake_interlaced && !param.b_bluray_compat &&
                       param.i_frame_packing == -1 && !param.psz_dump_yuv && !param.nalu_process;
   return types && tools && rate && stream;
 }
@@ -217,6 +216,12 @@ int h264_validate_parameters(h264_t* h, int b_open) {
     param.i_timebase_den = param.i_fps_num;
   }
 
+  Clamp(&param.i_slice_max_size, 0, 1 << 28);
+  Clamp(&param.i_slice_max_mbs, 0, 1 << 28);
+  Clamp(&param.i_slice_min_mbs, 0, param.i_slice_max_mbs / 2);
+  Clamp(&param.i_slice_count, 0, (param.i_height + 15) / 16);
+  if (param.i_slice_max_size || param.i_slice_max_mbs) param.i_slice_count = 0;
+  param.i_slice_count_max = std::max(param.i_slice_count_max, 0);
   Clamp(&param.i_deblocking_filter_alphac0, -6, 6);
   Clamp(&param.i_deblocking_filter_beta, -6, 6);
   Clamp(&param.i_cabac_init_idc, 0, 2);

@@ -143,28 +143,16 @@ int WriteMacroblockCabac(h264_t* h) {
   return h264_cabac_pos(cb) - start;
 }
 
-// The size in bits is told to rate control. False when the row took too many bits and is to be
-// coded again.
-bool CodeRow(h264_t* h, int mb_y, bool strengths) {
-  for (int mb_x = 0; mb_x < h->mb.i_mb_width; ++mb_x) {
-    h264_macroblock_cache_load(h, mb_x, mb_y);
-    h264_macroblock_analyse(h);
-    h264_macroblock_encode(h);
-    const int bits = h->pps.b_cabac ? WriteMacroblockCabac(h) : WriteMacroblockCavlc(h);
-    h264_macroblock_cache_save(h);
-    if (h264_ratecontrol_mb(h, bits) < 0) return false;
-    CountMacroblock(h);
-    if (strengths) h264_macroblock_deblock_strength(h);
-  }
-  return true;
-}
-
-void StartSlice(h264_t* h) {
+void StartSlice(h264_t* h, int slice, int first) {
   h264_slice_header_t* const sh = &h->sh;
   h264_mb_t& mb = h->mb;
   bs_t* const bs = &h->out.bs;
   h264_macroblock_thread_init(h);
-  mb.i_mb_x = mb.i_mb_y = mb.i_mb_xy = 0;
+  sh->i_first_mb = first;
+  mb.i_slice = slice;
+  mb.i_mb_x = first % mb.i_mb_width;
+  mb.i_mb_y = first / mb.i_mb_width;
+  mb.i_mb_xy = first;
   sh->i_qp = std::min(h264_ratecontrol_mb_qp(h), QP_MAX_SPEC);
   sh->i_qp_delta = sh->i_qp - h->pps.i_pic_init_qp;
   h264_slice_header_write(bs, sh, h->i_nal_ref_idc);
@@ -189,6 +177,132 @@ void EndSlice(h264_t* h) {
   }
 }
 
+// Tells when a slice has more bytes than may be sent at once.
+class SizeLimit {
+ public:
+  explicit SizeLimit(const h264_t* h) : h_(*h) {
+    const h264_param_t& param = h->param;
+    if (param.i_slice_max_size == 0) return;
+    const bool short_code = param.b_annexb && h->out.i_nal > 0;
+    // Start code, header, the end of the arithmetic code, and one more escaped byte.
+    const int overhead = 11 - short_code + (h->pps.b_cabac ? 1 : 0);
+    budget_ = std::max(param.i_slice_max_size - overhead, 1);
+    counted_ = h->out.nal[h->out.i_nal].p_payload;
+  }
+
+  bool Exceeded() {
+    if (budget_ == 0) return false;
+    const h264_cabac_t& cb = h_.cabac;
+    const uint8_t* const end = h_.pps.b_cabac ? cb.p : h_.out.bs.p;
+    // Bytes that will be escaped take one more.
+    for (; counted_ + 2 < end; ++counted_)
+      budget_ -= !counted_[0] && !counted_[1] && counted_[2] < 4;
+    const int pending =
+        h_.pps.b_cabac ? cb.i_bytes_outstanding + 2 : bs_size_ue(h_.out.i_skip_run) / 8 + 2;
+    return end - h_.out.nal[h_.out.i_nal].p_payload + pending > budget_;
+  }
+
+ private:
+  const h264_t& h_;
+  ptrdiff_t budget_ = 0;  // 0: no limit
+  const uint8_t* counted_ = nullptr;
+};
+
+class PictureWriter {
+ public:
+  explicit PictureWriter(h264_t* h) : h_(h), strengths_(IsDeblocked(h)) {}
+
+  // Returns the first macroblock of the next slice, or -1 when memory is short.
+  int WriteSlice(int slice, int first);
+
+ private:
+  int LastMacroblock(int slice, int first) const;
+  bool MayStartAnother(int slice) const {
+    return h_->param.i_slice_count_max == 0 || slice + 1 < h_->param.i_slice_count_max;
+  }
+  // Before a row is coded for the first time.
+  void StartRow(int mb_y);
+  void CodeMacroblock(int xy);
+
+  h264_t* const h_;
+  const bool strengths_;
+  int rows_started_ = 0;
+};
+
+int PictureWriter::LastMacroblock(int slice, int first) const {
+  const h264_param_t& param = h_->param;
+  const int last = h_->mb.i_mb_count - 1;
+  if (!MayStartAnother(slice)) return last;
+  if (param.i_slice_max_mbs) {
+    const int left = last + 1 - first;
+    if (left <= param.i_slice_max_mbs) return last;
+    const int remainder = left - param.i_slice_max_mbs;
+    return first + param.i_slice_max_mbs - 1 - std::max(param.i_slice_min_mbs - remainder, 0);
+  }
+  if (param.i_slice_count) {
+    const int row =
+        (h_->mb.i_mb_height * (slice + 1) + param.i_slice_count / 2) / param.i_slice_count;
+    return std::clamp(row * h_->mb.i_mb_width - 1, first, last);
+  }
+  return last;
+}
+
+void PictureWriter::StartRow(int mb_y) {
+  if (mb_y < rows_started_) return;
+  rows_started_ = mb_y + 1;
+  if (mb_y > 0) FilterRow(h_, mb_y - 1);
+}
+
+void PictureWriter::CodeMacroblock(int xy) {
+  h264_macroblock_cache_load(h_, xy % h_->mb.i_mb_width, xy / h_->mb.i_mb_width);
+  h264_macroblock_analyse(h_);
+  h264_macroblock_encode(h_);
+}
+
+int PictureWriter::WriteSlice(int slice, int first) {
+  const int width = h_->mb.i_mb_width;
+  const size_t row_bytes = kMacroblockBytes * width;
+  if (h264_bitstream_check_buffer(h_, row_bytes) < 0) return -1;
+  h264_nal_start(h_, h_->i_nal_type, h_->i_nal_ref_idc);
+  StartSlice(h_, slice, first);
+
+  const int last = LastMacroblock(slice, first);
+  SizeLimit limit(h_);
+  const bool limited = h_->param.i_slice_max_size && MayStartAnother(slice);
+  Checkpoint row = {};
+  Checkpoint macroblock = {};
+  int next = first;
+  while (next <= last) {
+    if (next % width == 0) {
+      if (h264_bitstream_check_buffer(h_, row_bytes) < 0) return -1;
+      StartRow(next / width);
+      Save(h_, &row);
+    }
+    if (limited) Save(h_, &macroblock);
+    CodeMacroblock(next);
+    const int bits = h_->pps.b_cabac ? WriteMacroblockCabac(h_) : WriteMacroblockCavlc(h_);
+    const bool full = limited && limit.Exceeded();
+    if (full && next > first) {
+      Restore(h_, macroblock);
+      break;
+    }
+    h264_macroblock_cache_save(h_);
+    if (h264_ratecontrol_mb(h_, bits) < 0) {
+      // The row took too much.
+      Restore(h_, row);
+      ++h_->stat.i_rows_again;
+      next -= next % width;
+      continue;
+    }
+    CountMacroblock(h_);
+    if (strengths_) h264_macroblock_deblock_strength(h_);
+    ++next;
+    if (full) break;
+  }
+  EndSlice(h_);
+  return h264_nal_end(h_) < 0 ? -1 : next;
+}
+
 void AddToTotals(h264_t* h, int size) {
   h264_stat_t& stat = h->stat;
   const int type = h->sh.i_type;
@@ -203,28 +317,14 @@ void AddToTotals(h264_t* h, int size) {
 }  // namespace
 
 int h264_slices_write(h264_t* h) {
-  bs_t* const bs = &h->out.bs;
   h->stat.frame = {};
-  const size_t row_bytes = kMacroblockBytes * h->mb.i_mb_width;
-  if (h264_bitstream_check_buffer(h, row_bytes) < 0) return -1;
-  h264_nal_start(h, h->i_nal_type, h->i_nal_ref_idc);
-  StartSlice(h);
-
-  const bool strengths = IsDeblocked(h);
-  Checkpoint checkpoint = {};
-  for (int mb_y = 0; mb_y < h->mb.i_mb_height; ++mb_y) {
-    if (h264_bitstream_check_buffer(h, row_bytes) < 0) return -1;
-    if (mb_y > 0) FilterRow(h, mb_y - 1);
-    Save(h, &checkpoint);
-    while (!CodeRow(h, mb_y, strengths)) {
-      Restore(h, checkpoint);
-      ++h->stat.i_rows_again;
-    }
+  PictureWriter writer(h);
+  for (int slice = 0, next = 0; next < h->mb.i_mb_count; ++slice) {
+    next = writer.WriteSlice(slice, next);
+    if (next < 0) return -1;
   }
-  EndSlice(h);
-  if (h264_nal_end(h) < 0) return -1;
   h->stat.frame.i_misc_bits =
-      bs_pos(bs) + h->out.i_nal * 40 - h->stat.frame.i_tex_bits - h->stat.frame.i_mv_bits;
+      bs_pos(&h->out.bs) + h->out.i_nal * 40 - h->stat.frame.i_tex_bits - h->stat.frame.i_mv_bits;
   FilterRow(h, h->mb.i_mb_height - 1);
   return 0;
 }
