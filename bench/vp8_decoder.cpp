@@ -1,26 +1,32 @@
-// Decodes 300 pictures of 1280x720 with plain kernels and with the best ones. Shares are those of
-// one core at 30 pictures a second.
+// Decodes 300 pictures of 1280x720 with plain kernels and with the best ones: noise, in which every
+// macroblock has large coefficients and vectors of its own, and what the encoder makes of a moving
+// scene at 1.5 Mbit/s. Shares are those of one core at 30 pictures a second.
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
+#include <string>
 #include <vector>
 
 #include "tests/vp8/vp8_streams.h"
 #include "tools/cpu_time.h"
+#include "tools/drawn_clips/drawn_clips.h"
+#include "tools/vp8_judge/session.h"
 #include "vp8/kernels/vp8_kernels.h"
 
 namespace OrvanRTC {
 namespace {
 
 constexpr int kPictures = 300;
+constexpr int kWidth = 1280, kHeight = 720;
 
 struct Shares {
   double decoding = 0, output = 0;  // percent
 };
 
 Shares Measure(const std::vector<Vp8Frame>& frames, uint32_t caps) {
-  TestDecoder decoder;
+  vp8_rtcd();
   vp8_rtcd_setup(caps);
+  TestDecoder decoder;
   Shares microseconds;
   for (int i = 0; i < kPictures; ++i) {
     const double start = CpuMicroseconds();
@@ -34,19 +40,39 @@ Shares Measure(const std::vector<Vp8Frame>& frames, uint32_t caps) {
   return {microseconds.decoding / per_percent, microseconds.output / per_percent};
 }
 
-void Run() {
-  // Noise is the worst case: all macroblocks are coded, with large coefficients and vectors.
-  NoiseStream stream = NoiseStreams()[0];
-  stream.format = {0, 1280, 720, 1, 400000, 60000};
-  const std::vector<Vp8Frame> frames = stream.Bytes();
+void Report(const std::string& name, const std::vector<Vp8Frame>& frames) {
   const Shares plain = Measure(frames, 0);
   const Shares best = Measure(frames, vp8_detect_simd_caps());
-  std::printf("noise_plain_percent: %.1f\nnoise_best_percent: %.1f\nnoise_ratio: %.2f\n",
-              plain.decoding, best.decoding, plain.decoding / best.decoding);
-  std::printf("output_plain_percent: %.2f\noutput_best_percent: %.2f\n", plain.output, best.output);
+  std::printf("%s_plain_percent: %.1f\n%s_best_percent: %.1f\n%s_ratio: %.2f\n", name.c_str(),
+              plain.decoding, name.c_str(), best.decoding, name.c_str(),
+              plain.decoding / best.decoding);
+  std::printf("%s_output_plain_percent: %.2f\n%s_output_best_percent: %.2f\n", name.c_str(),
+              plain.output, name.c_str(), best.output);
+}
+
+std::vector<Vp8Frame> Noise() {
+  NoiseStream stream = NoiseStreams()[0];
+  stream.format = {0, kWidth, kHeight, 1, 400000, 60000};
+  return stream.Bytes();
+}
+
+std::vector<Vp8Frame> MovingScene() {
+  Vp8Settings settings(kWidth, kHeight);
+  settings.config.rc_target_kbps = 1500;
+  Vp8Session session(settings);
+  const DrawnClip clip("pan", kWidth, kHeight);
+  std::vector<Vp8Frame> frames;
+  for (int i = 0; i < kPictures; ++i) {
+    Vp8Outcome outcome = session.Code(clip.Draw(i));
+    if (!outcome.bytes.empty()) frames.push_back(std::move(outcome.bytes));
+  }
+  return frames;
 }
 
 }  // namespace
 }  // namespace OrvanRTC
 
-int main() { OrvanRTC::Run(); }
+int main() {
+  OrvanRTC::Report("noise", OrvanRTC::Noise());
+  OrvanRTC::Report("scene", OrvanRTC::MovingScene());
+}
