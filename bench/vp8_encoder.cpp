@@ -6,7 +6,6 @@
 // Lists are tried one after another. Without arguments: a camera that sweeps over changing scenes,
 // at three sizes, with plain kernels and with the best ones.
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <map>
@@ -97,7 +96,8 @@ void Run(const Trial& trial, const Draw& draw) {
   std::vector<double> times;
   Modes modes;
   int64_t bytes = 0, updates = 0, saved_bits = 0;
-  double psnr = 0;
+  double psnr = 0, decoding = 0;
+  int different = 0;
   for (int i = 0; i < trial.pictures; ++i) {
     const DrawnPicture original = draw(i);
     DrawnPicture picture = original;
@@ -114,11 +114,10 @@ void Run(const Trial& trial, const Draw& draw) {
     } else if (i > 0) {
       session.Acknowledge(extra.frame_id);
     }
-    const auto start = std::chrono::steady_clock::now();
-    const Vp8Outcome outcome = session.Code(picture, 0, true);
-    times.push_back(
-        std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start)
-            .count());
+    const Vp8Outcome outcome = session.Code(picture);
+    times.push_back(outcome.encode_ms);
+    decoding += outcome.decode_ms;
+    different += !outcome.equal && !outcome.taken_back;
     const vp8_comp& compressor = session.Compressor();
     bytes += static_cast<int64_t>(outcome.bytes.size());
     updates += compressor.probability_updates;
@@ -135,6 +134,8 @@ void Run(const Trial& trial, const Draw& draw) {
   std::printf("mean_percent_of_real_time: %.1f\nslowest_percent_of_real_time: %.1f\n",
               100 * sum / trial.pictures / kMsPerPicture,
               100 * times[trial.pictures * 99 / 100] / kMsPerPicture);
+  std::printf("decoding_percent_of_real_time: %.1f\ndifferent: %d\n",
+              100 * decoding / trial.pictures / kMsPerPicture, different);
   std::printf("kbit_per_second: %.1f\npsnr: %.2f\n",
               static_cast<double>(bytes) * 8 * 30 / 1000 / trial.pictures, psnr / trial.pictures);
   std::printf("probability_updates: %lld\nbits_saved_by_them: %lld\n",
@@ -148,6 +149,9 @@ void RunAll(const Options& options) {
     const auto found = options.find(name);
     return found == options.end() ? std::string(otherwise) : found->second;
   };
+  // The first codec of a process fills the table; that must not happen after UseKernels.
+  vp8_rtcd();
+  vp8_encoder_rtcd();
   Trial trial = {};
   trial.pictures = Numbers(option("pictures", "300"))[0];
   trial.threads = Numbers(option("threads", "1"))[0];

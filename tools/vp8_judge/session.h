@@ -33,6 +33,7 @@ struct Vp8Outcome {
   bool taken_back = false;  // the frame-id mode won't send it
   bool decoded = false;
   bool equal = false;  // all planes, in the size rounded up to 16
+  double encode_ms = 0, decode_ms = 0;
 };
 
 class Vp8Session {

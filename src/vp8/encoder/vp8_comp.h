@@ -94,7 +94,6 @@ struct vp8_rate_control {
   // From the table's bits to those that frames take. Below 0: not measured yet.
   double inter_factor, key_factor, golden_factor;
 
-  int32_t frames_since_key;
   int32_t key_overspend, key_bitrate_adjustment;
   int32_t golden_overspend, normal_bitrate_adjustment;
 
@@ -153,7 +152,7 @@ struct vp8_comp {
   bool drop_frames_allowed;
   int32_t decimation_factor, decimation_count;
   int32_t cq_target_quality;
-  int32_t key_frame_count;
+  int32_t key_frame_count, frames_since_key;
   int32_t prior_key_frame_distance[5];  // oldest first
   int32_t frames_till_golden_update, current_golden_interval, frames_since_golden;
   int32_t baseline_golden_interval, max_golden_interval;

@@ -213,7 +213,7 @@ void SetFirstState(vp8_comp* cpi) {
   rc.rolling_target = rc.rolling_actual = rc.long_rolling_target = rc.long_rolling_actual =
       rc.average_frame_bandwidth;
   rc.inter_factor = rc.key_factor = rc.golden_factor = -1;
-  rc.frames_since_key = 8;
+  cpi->frames_since_key = 8;
   cpi->key_frame_count = 1;
   std::fill_n(cpi->prior_key_frame_distance, 5, static_cast<int32_t>(rc.output_framerate));
   for (int i = 0; config.number_of_layers > 1 && i < config.number_of_layers; ++i) {

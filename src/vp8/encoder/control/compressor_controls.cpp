@@ -87,10 +87,10 @@ int vp8_set_roimap(vp8_comp* cpi, const uint8_t* map, int rows, int columns,
   }
   vp8_wait_for_loop_filter(cpi);
   vp8_macroblockd& xd = cpi->mb.xd;
-  xd.segmentation_enabled = map != nullptr;
+  xd.segmentation_enabled = xd.update_mb_segmentation_map = xd.update_mb_segmentation_data =
+      map != nullptr;
   if (!map) return 0;
   std::memcpy(cpi->segmentation_map, map, cpi->common.mb_count);
-  xd.update_mb_segmentation_map = xd.update_mb_segmentation_data = true;
   xd.segment_data_absolute = false;
   for (int i = 0; i < 4; ++i) {
     const int step = vp8_quantizer_table[std::abs(quantiser_deltas[i])];

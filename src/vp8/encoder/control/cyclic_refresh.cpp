@@ -40,6 +40,7 @@ void vp8_cyclic_background_refresh(vp8_comp* cpi, int q) {
   vp8_macroblockd& xd = cpi->mb.xd;
   if (cpi->current_layer > 0) {
     xd.segmentation_enabled = false;
+    xd.update_mb_segmentation_map = xd.update_mb_segmentation_data = false;
     return;
   }
   int filter_delta = 0;

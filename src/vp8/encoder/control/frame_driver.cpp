@@ -32,13 +32,13 @@ bool KeyFrameIsDue(const vp8_comp* cpi) {
   const vp8_encoder_config& config = cpi->config;
   return cpi->common.frame_count == 0 || (cpi->frame_flags & 1) != 0 ||
          (config.auto_key && config.key_frequency > 0 &&
-          cpi->rc.frames_since_key % config.key_frequency == 0);
+          cpi->frames_since_key % config.key_frequency == 0);
 }
 
 void CountFrame(vp8_comp* cpi) {
   if (!cpi->common.show_frame) return;
   ++cpi->common.frame_count;
-  ++cpi->rc.frames_since_key;
+  ++cpi->frames_since_key;
   ++cpi->temporal_pattern_counter;
 }
 
@@ -186,7 +186,7 @@ void EncodeFrameToDataRate(vp8_comp* cpi, vp8_compressed_frame* out, uint8_t* de
   SetRenewals(cpi);
   cm.frame_to_show = &cm.yv12_fb[cm.new_fb_idx];
   if (cpi->temporal_denoiser && cpi->config.noise_sensitivity == kDenoiserPicksMode &&
-      !IsKeyFrame(cpi) && rc.frames_since_key % 8 == 0) {
+      !IsKeyFrame(cpi) && cpi->frames_since_key % 8 == 0) {
     vp8_adaptive_denoiser_mode(cpi);
   }
   if (!vp8_start_loop_filter(cpi)) vp8_loopfilter_frame(cpi);

@@ -171,7 +171,7 @@ int vp8_estimate_keyframe_frequency(vp8_comp* cpi) {
     return distances[4];
   }
   std::copy(distances + 1, distances + 5, distances);
-  distances[4] = std::max(cpi->rc.frames_since_key, 1);
+  distances[4] = std::max(cpi->frames_since_key, 1);
   int64_t sum = 0;
   int weights = 0;
   for (int i = 0; i < 5; ++i) {
@@ -193,7 +193,7 @@ void vp8_adjust_key_frame_context(vp8_comp* cpi) {
   }
   rc.key_bitrate_adjustment = rc.key_overspend / interval;
   ++cpi->key_frame_count;
-  rc.frames_since_key = 0;
+  cpi->frames_since_key = 0;
 }
 
 }  // namespace OrvanRTC

@@ -223,8 +223,8 @@ void vp8_calc_iframe_target_size(vp8_comp* cpi) {
       boost = std::max(boost, static_cast<int>(2 * rc.output_framerate - 16));
     }
     boost = boost * kKeyBoost[q] / 100;
-    if (rc.frames_since_key < rc.output_framerate / 2) {
-      boost = static_cast<int>(rc.frames_since_key * boost / (rc.output_framerate / 2));
+    if (cpi->frames_since_key < rc.output_framerate / 2) {
+      boost = static_cast<int>(cpi->frames_since_key * boost / (rc.output_framerate / 2));
     }
     target = ((16 + std::clamp(boost, 16, 32)) * int64_t{bandwidth}) >> 4;
   }
@@ -329,7 +329,7 @@ void vp8_set_q_bounds(vp8_comp* cpi) {
     if (key_frame) {
       rc.active_best_quality = kKeyFrameMinQ[q];
     } else if (vp8_is_golden_or_alt_ref(cpi)) {
-      if (rc.frames_since_key > 1) q = std::min(q, rc.average_frame_q);
+      if (cpi->frames_since_key > 1) q = std::min(q, rc.average_frame_q);
       if (constrained) q = std::max(q, cpi->cq_target_quality);
       rc.active_best_quality = kGoldenFrameMinQ[q];
     } else {

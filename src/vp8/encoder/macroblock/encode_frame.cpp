@@ -25,16 +25,6 @@ bool IsStill(const vp8_mode_info& info) {
   return info.mode == ZEROMV && info.ref_frame == LAST_FRAME;
 }
 
-void ChoosePredictors(const vp8_common& cm, vp8_macroblockd* xd) {
-  const vp8_kernel_table& k = vp8_kernels;
-  const bool bilinear = cm.use_bilinear_filter;
-  xd->subpixel_predict = bilinear ? k.bilinear_predict4x4 : k.sixtap_predict4x4;
-  xd->subpixel_predict8x4 = bilinear ? k.bilinear_predict8x4 : k.sixtap_predict8x4;
-  xd->subpixel_predict8x8 = bilinear ? k.bilinear_predict8x8 : k.sixtap_predict8x8;
-  xd->subpixel_predict16x16 = bilinear ? k.bilinear_predict16x16 : k.sixtap_predict16x16;
-  xd->fullpixel_mask = cm.full_pixel ? ~7 : ~0;
-}
-
 void SetReferenceCosts(vp8_comp* cpi) {
   int last = cpi->prob_last, golden = cpi->prob_golden;
   const bool layered = cpi->config.number_of_layers > 1;
@@ -312,7 +302,7 @@ void vp8_encode_frame(vp8_comp* cpi) {
       vp8_auto_select_speed(cpi);
     }
   }
-  ChoosePredictors(cm, &x.xd);
+  vp8_choose_predictors(cm, &x.xd);
   x.xd.mode_info_context = cm.mode_info;
   vp8_frame_init_quantizer(cpi);
   vp8_initialize_rd_consts(cpi, &x, vp8_dc_quant(cm.base_qindex, cm.y1_dc_delta_q));

@@ -1,0 +1,103 @@
+// Which frame builds on which, and what the network's word does to it.
+#include <gtest/gtest.h>
+
+#include <cstdint>
+#include <vector>
+
+#include "tools/vp8_judge/session.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr int kSize = 64;
+
+class Vp8FrameIds : public testing::Test {
+ protected:
+  static Vp8Settings Settings() {
+    Vp8Settings settings(kSize, kSize);
+    settings.flags = VID_CODEC_FRAME_ID_MODE;
+    return settings;
+  }
+  // A rate at which nothing is taken back.
+  Vp8FrameIds() : session(Settings()), clip("still", kSize, kSize) {
+    session.Extra().target_bitrate = 5000;
+  }
+
+  Vp8Outcome Code() {
+    const Vp8Outcome outcome = session.Code(clip.Draw(0));
+    EXPECT_TRUE(outcome.equal);
+    return outcome;
+  }
+  int Distance() { return session.Extra().frame_id - session.Extra().last_ref_frame_id; }
+
+  Vp8Session session;
+  DrawnClip clip;
+};
+
+TEST_F(Vp8FrameIds, WithoutAcknowledgementsEverySixthFrameReturnsToTheKeyFrame) {
+  std::vector<int> key_frames;
+  for (int i = 0; i < 520; ++i) {
+    if (Code().key_frame) {
+      key_frames.push_back(session.Extra().frame_id);
+    } else if (i <= 25) {
+      EXPECT_EQ(Distance(), i % 6 == 0 ? i : 1) << i;
+    }
+    ASSERT_EQ(session.Extra().frame_id, i);
+  }
+  EXPECT_EQ(key_frames, (std::vector<int>{0, 257, 514}));
+}
+
+TEST_F(Vp8FrameIds, AcknowledgementsMoveTheReferencesOn) {
+  for (int i = 0; i < 300; ++i) {
+    if (i >= 3) session.Acknowledge(i - 3);
+    ASSERT_EQ(Code().key_frame, i == 0) << i;
+    if (i == 0) continue;
+    EXPECT_EQ(Distance(), i % 6 == 0 ? 3 : 1) << i;
+    EXPECT_EQ(session.Extra().ref2_frame_id, (i - 3) / 64 * 64 * (i >= 3)) << i;
+  }
+}
+
+TEST_F(Vp8FrameIds, TheCallersIdsAreFollowedAsFarAsTheyExist) {
+  vid_codec_extra_t& extra = session.Extra();
+  extra.ids_supplied = 1;
+  const struct {
+    int id, last, second, quantiser;
+    int expected_last, coded_quantiser;
+  } cases[] = {
+      {100, 0, 100, 120, 100, 127},  // the first frame is a key frame
+      {101, 100, 100, 20, 100, 30}, {103, 101, 100, 20, 101, 30},
+      {105, 104, 100, 20, 103, 30},  // 104 was never coded here
+      {500, 499, 300, 20, 500, 30},  // all others are too far away: a key frame
+  };
+  for (const auto& test : cases) {
+    extra.frame_id = test.id;
+    extra.last_ref_frame_id = test.last;
+    extra.ref2_frame_id = test.second;
+    extra.frame_quantiser = test.quantiser;
+    Code();
+    EXPECT_EQ(extra.last_ref_frame_id, test.expected_last) << test.id;
+    EXPECT_LE(extra.ref2_frame_id, extra.last_ref_frame_id) << test.id;
+    EXPECT_EQ(extra.frame_quantiser, test.coded_quantiser) << test.id;
+  }
+}
+
+TEST_F(Vp8FrameIds, TakesBackTwoOversizedFramesInARow) {
+  const DrawnClip noise("noise", kSize, kSize);
+  Code();
+  session.Extra().target_bitrate = 50;
+  std::vector<int> ids, drops;
+  for (int i = 20; i < 23; ++i) {
+    session.Compressor().rc.buffer_level = 100000;
+    session.Code(noise.Draw(i));
+    ids.push_back(session.Extra().frame_id);
+    drops.push_back(session.Extra().frame_dropped);
+  }
+  EXPECT_EQ(drops, (std::vector<int>{1, 2, 0}));
+  EXPECT_EQ(ids, (std::vector<int>{0, 0, 1}));
+  // What was taken back left nothing behind.
+  session.Extra().target_bitrate = 5000;
+  for (int i = 0; i < 5; ++i) Code();
+}
+
+}  // namespace
+}  // namespace OrvanRTC
