@@ -132,7 +132,7 @@ bool AVEncoder::AcceptsSize(const I420VideoFrame& frame) {
     }
     width_ = frame.Width();
     height_ = frame.Height();
-    control_.SetSize(width_, height_);
+    control_.ChangeSize(width_, height_);
     return ReopenEncoder();
   }
   return main_.session || ReopenEncoder();

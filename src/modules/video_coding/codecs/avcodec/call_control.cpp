@@ -36,9 +36,10 @@ void H264CallControl::Start(const Settings& settings) {
   BeginAnew(true);
 }
 
-void H264CallControl::SetSize(int32_t width, int32_t height) {
+void H264CallControl::ChangeSize(int32_t width, int32_t height) {
   settings_.width = width;
   settings_.height = height;
+  BeginAnew(true);
 }
 
 void H264CallControl::BeginAnew(bool force_key_frame) {
@@ -72,11 +73,12 @@ std::optional<H264CallControl::Decision> H264CallControl::Decide(const CodedPict
   if (force_key_frame_) {
     key_frame = true;
   } else if (!connected_) {
-    if (!last_key_ms_ || now_ms - *last_key_ms_ >= confirmation_timeout_ms_) {
-      key_frame = true;
-    } else if (IsConfirmed(last)) {
+    // Looked at first: a confirmation that takes as long as the timeout would never count.
+    if (IsConfirmed(last)) {
       connected_ = true;
       kTrace.Info("H264Encoder : Connection Success");
+    } else if (!last_key_ms_ || now_ms - *last_key_ms_ >= confirmation_timeout_ms_) {
+      key_frame = true;
     } else {
       return std::nullopt;
     }

@@ -24,8 +24,9 @@ class H264CallControl {
   explicit H264CallControl(ReceiverFeedbackSet* receivers) : receivers_(receivers) {}
 
   void Start(const Settings& settings);
-  void SetSize(int32_t width, int32_t height);
-  // Forgets what was confirmed.
+  // Confirmations of the old size don't count for the new one.
+  void ChangeSize(int32_t width, int32_t height);
+  // Waits for a new confirmation.
   void BeginAnew(bool force_key_frame);
 
   // The picture that the encoder coded last.

@@ -348,7 +348,7 @@ TEST_F(AVEncoderTest, ReopensForAnotherSizeOfTheLadder) {
   EXPECT_TRUE(Send().ends_with(" 6")) << "numbers go on";
   EXPECT_EQ(h264.TakeCalls(),
             "open 424x240, 1027=311, 1028=322, 1024=5, 1026=33, 1025=44, 258=6, 261=1, 512=521, "
-            "515=0, 782=1, 258=1, confirmed, 512=200, 262=1, encode");
+            "515=0, 782=1, 258=1, confirmed, 260=1, 512=128, 262=0, encode");
   EXPECT_EQ(h264.opened.back().i_carried_word, 55);
   EXPECT_TRUE(asked_.ends_with("640x360 "));
   SetPicture(640, 360);
@@ -359,14 +359,19 @@ TEST_F(AVEncoderTest, GoesDownAtMostTwoSteps) {
   Start();
   Connect();
   h264.answers = {{kH264QueryResolutionSuggestion, 1}};
-  for (const auto& [width, height] : {std::pair{640, 360}, {424, 240}, {320, 180}, {320, 180}}) {
+  const auto send = [this](int width, int height) {
     SetPicture(width, height);
-    EXPECT_NE(Send(), "-1");
-  }
+    const std::string sent = Send();
+    receiver_.Report(static_cast<uint32_t>(std::stoi(sent.substr(sent.find(' ')))), "1");
+  };
+  send(640, 360);
+  send(424, 240);
+  send(320, 180);
+  send(320, 180);
   EXPECT_EQ(asked_, "424x240 320x180 ");
   // With a rate that is too small for the largest size, the sizes in reach move down.
   h264.answers[kH264QueryBitrateFast] = h264.answers[kH264QueryBitrateSlow] = 190;
-  Send();
+  send(320, 180);
   EXPECT_EQ(asked_, "424x240 320x180 212x120 ");
 }
 

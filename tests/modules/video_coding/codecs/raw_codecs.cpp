@@ -1,6 +1,6 @@
-// Takes the place of the codecs until they stand: pictures travel as they are, Y, U and V behind
-// their size. In the standard mode they begin like a VP8 key frame, whose type and size the
-// packets' receiver reads.
+// Takes the place of the video codecs in tests that count and measure pictures: they travel as they
+// are, in any size, Y, U and V behind their size. In the standard mode they begin like a VP8 key
+// frame, whose type and size the packets' receiver reads.
 #include <algorithm>
 #include <atomic>
 #include <map>
