@@ -2,6 +2,7 @@
 #include "vp8/decoder/vp8_decoder.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <cstdint>
@@ -145,6 +146,55 @@ TEST(Vp8DecoderTest, TruncatedFramesAreNotReadBeyondTheirEnd) {
           << size;
       EXPECT_STREQ("Truncated packet", decoder.context.priv->err_detail);
     }
+  }
+}
+
+// Without memory every frame is answered so, and the stream goes on when there is some again.
+TEST(Vp8DecoderTest, MemoryMayBeShortForAWhile) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "sanitizers need all address space";
+#endif
+  const NoiseStream& stream = NoiseStreams()[0];
+  const std::vector<Vp8Frame> frames = stream.Bytes();
+  NoiseFormat large = stream.format;
+  large.width = large.height = 4000;
+  TestDecoder decoder;
+  ASSERT_EQ(VID_CODEC_OK, decoder.Decode(frames[0]));
+
+  rlimit usual;
+  getrlimit(RLIMIT_AS, &usual);
+  const rlimit tight = {300 << 20, usual.rlim_max};  // the large pool takes 420 MB
+  setrlimit(RLIMIT_AS, &tight);
+  const vid_codec_err_t refused = decoder.Decode(NoiseFrame(large, true, stream.frames[0].seed));
+  const vid_codec_err_t next = decoder.Decode(frames[1]);
+  setrlimit(RLIMIT_AS, &usual);
+  EXPECT_EQ(VID_CODEC_MEM_ERROR, refused);
+  EXPECT_EQ(VID_CODEC_MEM_ERROR, next);
+  EXPECT_EQ(nullptr, decoder.Output());
+
+  EXPECT_EQ(VID_CODEC_ERROR, decoder.Decode(frames[1]));  // what it builds on is lost
+  ASSERT_EQ(VID_CODEC_OK, decoder.Decode(frames[0]));
+  EXPECT_EQ(stream.frames[0].digest, DigestOf(*decoder.Shown()));
+}
+
+TEST(Vp8DecoderTest, EncryptedFramesAreReadThroughTheirCallback) {
+  const NoiseStream& stream = NoiseStreams()[2];
+  vp8_decrypt_init decryptor = {[](void* key, const uint8_t* source, uint8_t* dst, int count) {
+                                  for (int i = 0; i < count; ++i) {
+                                    dst[i] = source[i] ^ *static_cast<uint8_t*>(key);
+                                  }
+                                },
+                                nullptr};
+  uint8_t key = 0x5a;
+  decryptor.decrypt_state = &key;
+  TestDecoder decoder;
+  ASSERT_EQ(VID_CODEC_OK, vid_codec_control(&decoder.context, VP8D_SET_DECRYPTOR, &decryptor));
+  const std::vector<Vp8Frame> frames = stream.Bytes();
+  for (size_t i = 0; i < frames.size(); ++i) {
+    Vp8Frame encrypted = frames[i];
+    for (uint8_t& byte : encrypted) byte ^= key;
+    ASSERT_EQ(VID_CODEC_OK, decoder.Decode(encrypted));
+    ASSERT_EQ(stream.frames[i].digest, DigestOf(*decoder.Shown()));
   }
 }
 

@@ -1,7 +1,6 @@
 // The pool of frames: which are held, and what each new frame replaces.
 #include <algorithm>
 #include <cstdint>
-#include <cstring>
 
 #include "vp8/common/vid_memory.h"
 #include "vp8/common/vp8_common.h"
@@ -30,7 +29,6 @@ bool AllocateRest(vp8_common* cm, int width, int height) {
       vp8_yv12_alloc_frame_buffer(&cm->post_proc_buffer, width, height, kVp8BorderInPixels) != 0) {
     return false;
   }
-  std::memset(cm->post_proc_buffer.buffer_alloc, 128, cm->post_proc_buffer.frame_size);
   cm->postproc_state = vp8_postproc_state();
 
   cm->mb_rows = height / 16;

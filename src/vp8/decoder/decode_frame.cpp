@@ -17,6 +17,15 @@ bool HasStartCode(const uint8_t* bytes) {
   return bytes[3] == 0x9d && bytes[4] == 0x01 && bytes[5] == 0x2a;
 }
 
+// Frames may be encrypted from end to end.
+void CopyPlain(const vp8d_comp& pbi, const uint8_t* source, uint8_t* dst, int count) {
+  if (pbi.decrypt_cb) {
+    pbi.decrypt_cb(pbi.decrypt_state, source, dst, count);
+  } else {
+    std::memcpy(dst, source, count);
+  }
+}
+
 // What the stream starts anew with.
 void ResetForKeyFrame(vp8d_comp* pbi) {
   vp8_common* const cm = &pbi->common;
@@ -156,12 +165,14 @@ void StartTokenDecoders(vp8d_comp* pbi, const uint8_t* first_partition_end) {
 
   int fragment = 0;
   const uint8_t* end = fragments.ptrs[0] + fragments.sizes[0];
-  const uint8_t* size_bytes = first_partition_end;
-  const size_t table_size = 3 * static_cast<size_t>(partitions - 1);
-  if (static_cast<size_t>(end - size_bytes) < table_size) {
+  const int table_size = 3 * (partitions - 1);
+  if (end - first_partition_end < table_size) {
     vid_internal_error(&cm->error, VID_CODEC_CORRUPT_FRAME, "Truncated partition size data");
   }
-  const uint8_t* data = size_bytes + table_size;
+  uint8_t table[3 * kVp8MaxTokenPartitions] = {};
+  CopyPlain(*pbi, first_partition_end, table, table_size);
+  const uint8_t* size_bytes = table;
+  const uint8_t* data = first_partition_end + table_size;
 
   for (int i = 0; i < partitions; ++i, size_bytes += 3) {
     while (data == end && fragment + 1 < fragments.count) {
@@ -194,11 +205,7 @@ bool vp8_read_frame_tag(const vp8d_comp* pbi, vid_internal_error_info* error, vp
 
   uint8_t bytes[kTagAndSizeSize] = {};
   const int there = static_cast<int>(std::min(size, sizeof(bytes)));
-  if (pbi->decrypt_cb) {
-    pbi->decrypt_cb(pbi->decrypt_state, data, bytes, there);
-  } else {
-    std::memcpy(bytes, data, there);
-  }
+  CopyPlain(*pbi, data, bytes, there);
   const uint32_t word = bytes[0] | bytes[1] << 8 | bytes[2] << 16;
   tag->key_frame = (word & 1) == 0;
   tag->version = word >> 1 & 7;
