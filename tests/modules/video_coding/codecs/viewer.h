@@ -18,11 +18,14 @@ namespace OrvanRTC {
 
 class Viewer : public DecodeCompleteCallback, public DecodeResultObserver {
  public:
-  explicit Viewer(std::unique_ptr<VideoDecoder> viewed, const VideoCodec& settings = {})
-      : decoder(std::move(viewed)) {
+  Viewer(std::unique_ptr<VideoDecoder> viewed, const VideoCodec& settings)
+      : Viewer(std::move(viewed)) {
+    EXPECT_EQ(decoder->InitDecode(&settings, 1), kVcmOk);
+  }
+  // Of a decoder that is initialised.
+  explicit Viewer(std::unique_ptr<VideoDecoder> viewed) : decoder(std::move(viewed)) {
     // Reports end with this object, which owns nothing of itself.
     manager_->SetFecDecoder(std::shared_ptr<Viewer>(self_, this));
-    EXPECT_EQ(decoder->InitDecode(&settings, 1), kVcmOk);
     decoder->RegisterDecodeCompleteCallback(this);
     decoder->SetStreamId(77);
     decoder->SetPendingDecoderSetting(manager_);

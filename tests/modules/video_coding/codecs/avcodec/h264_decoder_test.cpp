@@ -18,7 +18,7 @@ using Bytes = std::vector<uint8_t>;
 
 class H264Viewer : public Viewer {
  public:
-  H264Viewer() : Viewer(std::make_unique<AVDecoder>()) {}
+  H264Viewer() : Viewer(std::make_unique<AVDecoder>(), VideoCodec()) {}
 
   int32_t Decode(std::span<const uint8_t> unit, int number, bool complete = true) {
     EncodedImage image;

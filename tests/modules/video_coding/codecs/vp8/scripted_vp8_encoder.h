@@ -14,6 +14,7 @@ namespace OrvanRTC {
 struct ScriptedVP8 {
   // In order, since the last TakeCalls. The instance of the full size comes first.
   std::string calls;
+  bool note_calls = true;
   std::vector<vid_codec_enc_cfg_t> opened;
   std::vector<uint32_t> init_flags;
 
@@ -60,22 +61,31 @@ vid_codec_err_t ControlScriptedVP8(vid_codec_priv_t*, vid_codec_argument argumen
   return VID_CODEC_OK;
 }
 
+inline void NoteVP8Frame(const ScriptedVP8Instance& instance, const vid_image_t& image,
+                         uint32_t flags, bool key_frame, const vid_codec_extra_t& record) {
+  std::string call = (instance.main ? "" : "second ") + std::to_string(image.d_w) + "x" +
+                     std::to_string(image.d_h) + (key_frame ? " key" : "");
+  if (!(instance.init_flags & VID_CODEC_FRAME_ID_MODE)) {
+    if (flags & ~1u) call += " flags " + std::to_string(flags >> 16);
+  } else if (instance.main) {
+    call += " at " + std::to_string(record.target_bitrate);
+    if (record.ack_count > 0) call += " confirmed";
+    for (int i = 0; i < record.ack_count; ++i) {
+      call += " " + std::to_string(record.acked_frame_ids[i]);
+    }
+  }
+  NoteVP8Call(call);
+}
+
 // Numbers frames and refers to the one before, as long as the record gives no numbers.
 inline vid_codec_err_t EncodeScriptedVP8(vid_codec_priv_t* priv, const vid_image_t* image, int64_t,
                                          uint32_t, uint32_t flags, uint32_t,
                                          vid_codec_extra_t* record) {
   auto* const instance = static_cast<ScriptedVP8Instance*>(priv);
-  std::string call = (instance->main ? "" : "second ") + std::to_string(image->d_w) + "x" +
-                     std::to_string(image->d_h);
   const bool key_frame = !std::exchange(instance->any_frame, true) || (flags & 1) != 0;
-  if (key_frame) call += " key";
   instance->packets.clear();
+  if (vp8.note_calls) NoteVP8Frame(*instance, *image, flags, key_frame, *record);
   if (priv->init_flags & VID_CODEC_FRAME_ID_MODE) {
-    if (instance->main) call += " at " + std::to_string(record->target_bitrate);
-    if (record->ack_count > 0) call += " confirmed";
-    for (int i = 0; i < record->ack_count; ++i) {
-      call += " " + std::to_string(record->acked_frame_ids[i]);
-    }
     if (record->ids_supplied != 1) {
       record->frame_id = record->saved_frame_type == -1 ? 0 : record->frame_id + 1;
       if (key_frame) record->ref2_frame_id = record->frame_id;
@@ -83,10 +93,7 @@ inline vid_codec_err_t EncodeScriptedVP8(vid_codec_priv_t* priv, const vid_image
     record->frame_type = key_frame ? 0 : 1;
     record->frame_quantiser = 40;
     record->frame_dropped = 0;
-  } else if (flags & ~1u) {
-    call += " flags " + std::to_string(flags >> 16);
   }
-  NoteVP8Call(call);
   if (vp8.coding) {
     if (const vid_codec_err_t error = vp8.coding(*record)) return error;
   }

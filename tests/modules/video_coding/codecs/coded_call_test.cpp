@@ -1,0 +1,187 @@
+// A whole engine on real codecs: what it sends and what it shows of its own frames, some of which
+// get lost.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <map>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "common/byte_order.h"
+#include "tests/chat_engine/video/video_loop.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr int kWidth = 640, kHeight = 360;
+constexpr int kPictureMs = 66;
+
+// The right half follows from the left one, but not in a straight line: sums and differences of
+// pictures, which wrong references leave behind, do not look like one.
+int RightOf(int left) { return left * left / 256; }
+
+void Push(VideoLoop* loop, int left) {
+  std::vector<uint8_t> picture(kWidth * kHeight * 3 / 2, 128);
+  for (int y = 0; y < kHeight; ++y) {
+    uint8_t* const row = &picture[static_cast<size_t>(y) * kWidth];
+    std::fill_n(row, kWidth / 2, static_cast<uint8_t>(left));
+    std::fill_n(row + kWidth / 2, kWidth / 2, static_cast<uint8_t>(RightOf(left)));
+  }
+  const ExternalVideoSource& source = loop->source();
+  source.push(source.context, picture.data(), kWidth, kHeight, 0, TickTime::NowMs());
+}
+
+bool IsWhole(const VideoFrameInfo& frame) {
+  const auto sample = [&](int x, int y) {
+    return int{frame.y[frame.height * y / 8 * frame.y_stride + frame.width * x / 8]};
+  };
+  const int left = sample(1, 1), right = sample(7, 1);
+  bool whole = std::abs(right - RightOf(left)) <= 4;
+  for (int y = 1; y < 8; ++y) {
+    for (int x = 1; x < 4; ++x) {
+      whole &= std::abs(sample(x, y) - left) <= 3 && std::abs(sample(x + 4, y) - right) <= 3;
+    }
+  }
+  return whole;
+}
+
+// Pushes pictures for some seconds, of which each is told from its neighbours.
+int PushFor(VideoLoop* loop, int seconds) {
+  static int next = 0;
+  const int count = seconds * 1000 / kPictureMs;
+  for (int i = 0; i < count; ++i) {
+    Push(loop, 40 + 37 * next++ % 180);
+    std::this_thread::sleep_for(std::chrono::milliseconds(kPictureMs));
+  }
+  return count;
+}
+
+class CodedCall : public testing::TestWithParam<int> {
+ protected:
+  std::string Profile(bool standard) const {
+    return std::string(R"("standardVP8": )") + (standard ? "true" : "false") +
+           R"(, "videoCodecIndex": )" + std::to_string(GetParam());
+  }
+  void Watch(VideoLoop* loop) {
+    loop->on_picture = [this](uint32_t, VideoFrameInfo& frame) {
+      ++shown_;
+      broken_ += !IsWhole(frame);
+    };
+  }
+
+  std::atomic<int> shown_ = 0, broken_ = 0;
+};
+
+TEST_P(CodedCall, OnlyKeyFramesLeaveUntilOneIsConfirmed) {
+  constexpr int kTimeoutMs = 320;
+  VideoLoop loop(Profile(false));
+  std::atomic<bool> messages_arrive = false;
+  std::map<uint32_t, bool> frames;  // by number: whether it is a key frame
+  std::vector<int64_t> key_times_ms;
+  loop.on_packet = [&](LoopedPacket& packet) {
+    if (packet.is_message) return messages_arrive.load();
+    const bool key_frame = packet.info.frame_kind == 0;
+    if (frames.emplace(packet.info.frame_number, key_frame).second && key_frame) {
+      key_times_ms.push_back(TickTime::NowMs());
+    }
+    return true;
+  };
+  ASSERT_EQ(loop.engine->init(), 0);
+  loop.Begin();
+  PushFor(&loop, 3);
+  messages_arrive = true;
+  PushFor(&loop, 2);
+  loop.End();
+
+  ASSERT_GE(key_times_ms.size(), 4u);
+  const auto timeouts = static_cast<int64_t>(key_times_ms.size()) - 1;
+  EXPECT_GE(key_times_ms.back() - key_times_ms.front(), timeouts * kTimeoutMs - kPictureMs);
+  const auto first_other =
+      std::find_if(frames.begin(), frames.end(), [](const auto& frame) { return !frame.second; });
+  EXPECT_EQ(static_cast<size_t>(std::distance(frames.begin(), first_other)), key_times_ms.size())
+      << "no key frame after the confirmation";
+  EXPECT_GT(frames.size(), key_times_ms.size() + 15);
+}
+
+// With one frame in ten lost the pictures go on, and each that is shown is whole.
+TEST_P(CodedCall, NoPictureIsShownWhoseReferencesAreMissing) {
+  VideoLoop loop(Profile(false));
+  std::atomic<bool> lossy = false;
+  std::set<uint32_t> lost;
+  loop.on_packet = [&](LoopedPacket& packet) {
+    if (packet.is_message || !lossy || packet.info.frame_number % 10 != 0) return true;
+    lost.insert(packet.info.frame_number);
+    return false;
+  };
+  Watch(&loop);
+  ASSERT_EQ(loop.engine->init(), 0);
+  loop.Begin();
+  PushFor(&loop, 1);
+  const int before = shown_;
+  lossy = true;
+  const int pushed = PushFor(&loop, 5);
+  loop.End();
+  EXPECT_GT(before, 0);
+  EXPECT_GT(lost.size(), 4u);
+  EXPECT_EQ(broken_, 0);
+  EXPECT_GT(shown_ - before, pushed / 2);
+}
+
+INSTANTIATE_TEST_SUITE_P(Codecs, CodedCall, testing::Values(0, 1),
+                         [](const auto& call) { return call.param == 0 ? "VP8" : "H264"; });
+
+// The payload of one of the packets, behind RTP's header and the payload's own byte.
+std::span<const uint8_t> PayloadOf(const std::vector<uint8_t>& packet) {
+  BigEndianReader reader(packet);
+  const uint8_t first = reader.Read8();
+  reader.Skip(11 + 4 * size_t{first & 0xFu});
+  if (first & 0x10) {
+    reader.Skip(2);
+    reader.Skip(4 * size_t{reader.Read16()});
+  }
+  reader.Skip(1);
+  return reader.ReadBytes(reader.Remaining());
+}
+
+// Small ones, so that each frame is one packet.
+TEST(BroadcastCall, HasRegularKeyFramesAndLosesOnlyWhatIsLost) {
+  constexpr uint32_t kKeyFrameInterval = 12, kLost = 17;
+  constexpr int kNalSlice = 1, kNalIdrSlice = 5;
+  VideoLoop loop(R"("standardVP8": true, "videoCodecIndex": 1)");
+  std::atomic<int> shown = 0, broken = 0, sent = 0;
+  loop.on_packet = [&](LoopedPacket& packet) {
+    if (packet.is_message) return true;
+    ++sent;
+    EXPECT_EQ(packet.info.packet_count, 1);
+    const std::span<const uint8_t> unit = PayloadOf(packet.data);
+    const bool key_frame = packet.info.frame_number % kKeyFrameInterval == 0;
+    int slices = 0;
+    for (size_t i = 0; i + 3 < unit.size(); ++i) {
+      if (unit[i] != 0 || unit[i + 1] != 0 || unit[i + 2] != 1) continue;
+      const int type = unit[i + 3] & 0x1F, importance = unit[i + 3] >> 5;
+      if (type != kNalSlice && type != kNalIdrSlice) continue;
+      ++slices;
+      EXPECT_EQ(type, key_frame ? kNalIdrSlice : kNalSlice) << packet.info.frame_number;
+      EXPECT_EQ(importance > 0, key_frame) << packet.info.frame_number;
+    }
+    EXPECT_GT(slices, 0);
+    return packet.info.frame_number != kLost;
+  };
+  loop.on_picture = [&](uint32_t, VideoFrameInfo& frame) {
+    ++shown;
+    broken += !IsWhole(frame);
+  };
+  ASSERT_EQ(loop.engine->init(), 0);
+  loop.Begin();
+  PushFor(&loop, 3);
+  loop.WaitFor([&] { return shown == sent - 1; }, 500);
+  loop.End();
+  EXPECT_GT(sent, 30);
+  EXPECT_EQ(shown, sent - 1);
+  EXPECT_EQ(broken, 0);
+}
+
+}  // namespace
+}  // namespace OrvanRTC
