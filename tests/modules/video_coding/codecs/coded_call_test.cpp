@@ -75,7 +75,7 @@ class CodedCall : public testing::TestWithParam<int> {
 };
 
 TEST_P(CodedCall, OnlyKeyFramesLeaveUntilOneIsConfirmed) {
-  constexpr int kTimeoutMs = 320;
+  constexpr int kTimeoutMs = 320, kDelayMs = 200;
   VideoLoop loop(Profile(false));
   std::atomic<bool> messages_arrive = false;
   std::map<uint32_t, bool> frames;  // by number: whether it is a key frame
@@ -97,7 +97,8 @@ TEST_P(CodedCall, OnlyKeyFramesLeaveUntilOneIsConfirmed) {
 
   ASSERT_GE(key_times_ms.size(), 4u);
   const auto timeouts = static_cast<int64_t>(key_times_ms.size()) - 1;
-  EXPECT_GE(key_times_ms.back() - key_times_ms.front(), timeouts * kTimeoutMs - kPictureMs);
+  // The first one may have taken longer on its way than the last one.
+  EXPECT_GE(key_times_ms.back() - key_times_ms.front(), timeouts * kTimeoutMs - kDelayMs);
   const auto first_other =
       std::find_if(frames.begin(), frames.end(), [](const auto& frame) { return !frame.second; });
   EXPECT_EQ(static_cast<size_t>(std::distance(frames.begin(), first_other)), key_times_ms.size())

@@ -1,0 +1,57 @@
+// The H.264 encoder and decoder of a call on real pictures.
+#include <gtest/gtest.h>
+
+#include "modules/video_coding/codecs/avcodec/av_encoder.h"
+#include "modules/video_coding/codecs/avcodec/decoder/av_decoder.h"
+#include "tests/modules/video_coding/codecs/call_loop.h"
+
+namespace OrvanRTC {
+namespace {
+
+class H264Loop : public testing::Test {
+ protected:
+  H264Loop() { CustomCodecModeFlag = true; }
+  ~H264Loop() override { CustomCodecModeFlag = false; }
+
+  static VideoCodec Codec() {
+    VideoCodec codec;
+    codec.type = kVideoCodecH264;
+    codec.width = 320;
+    codec.height = 180;
+    codec.max_frame_rate = 15;
+    codec.max_bitrate = 600;
+    codec.max_quantiser = 37;
+    return codec;
+  }
+
+  CallLoop loop_{std::make_unique<AVEncoder>(), Codec(),
+                 [] { return std::make_unique<AVDecoder>(); }};
+};
+
+TEST_F(H264Loop, LostPicturesCostNoKeyFrame) {
+  const RemoteViewer& near = loop_.AddViewer(1, 0.05);
+  const RemoteViewer& far = loop_.AddViewer(4, 0.1);
+  loop_.Run(600, 400);
+  for (const RemoteViewer* viewer : {&near, &far}) {
+    EXPECT_GT(viewer->shown_pictures, 0.7 * viewer->arrived) << viewer->arrived;
+    EXPECT_GT(viewer->worst_psnr, 30);
+  }
+  EXPECT_LE(loop_.key_frames, 5);
+}
+
+TEST_F(H264Loop, PicturesShrinkWhenTheRateIsTooLowAndGrowAgain) {
+  const RemoteViewer& viewer = loop_.AddViewer(1, 0);
+  loop_.encoder->setMaxBitrate(40);
+  loop_.Run(900, 300, "noise");
+  EXPECT_EQ(loop_.sizes, "212 168 ");
+  EXPECT_EQ(viewer.shown.width, 168);
+  loop_.encoder->setMaxBitrate(1000);
+  loop_.Run(500, 1000, "still");
+  EXPECT_EQ(loop_.sizes, "212 168 212 320 ");
+  EXPECT_EQ(viewer.shown.width, 320);
+  EXPECT_EQ(viewer.shown_pictures, viewer.arrived);
+  EXPECT_EQ(loop_.key_frames, 5) << "one for each size";
+}
+
+}  // namespace
+}  // namespace OrvanRTC
