@@ -90,6 +90,46 @@ TEST(Vp8DecoderTest, FramesNameWhatTheyBuildOn) {
   }
 }
 
+TEST(Vp8DecoderTest, TheInterfaceChecksWhatItIsGiven) {
+  const vid_codec_iface_t* const vp8 = vid_codec_vp8_dx();
+  vid_codec_ctx_t context;
+  int answer = 0;
+  EXPECT_EQ(VID_CODEC_ABI_MISMATCH, vid_codec_dec_init(&context, vp8, nullptr, 0, 6));
+  EXPECT_EQ(VID_CODEC_ABI_MISMATCH, context.err);
+  EXPECT_EQ(VID_CODEC_INVALID_PARAM, vid_codec_dec_init(&context, nullptr, nullptr, 0));
+  EXPECT_EQ(VID_CODEC_INCAPABLE,
+            vid_codec_dec_init(&context, vp8, nullptr, VID_CODEC_USE_ERROR_CONCEALMENT));
+  EXPECT_EQ(VID_CODEC_ERROR, vid_codec_decode(&context, nullptr, 0, nullptr, 0));
+  EXPECT_EQ(VID_CODEC_ERROR, vid_codec_destroy(&context));
+
+  ASSERT_EQ(VID_CODEC_OK, vid_codec_dec_init(&context, vp8, nullptr, VID_CODEC_STANDARD_MODE));
+  EXPECT_EQ(VID_CODEC_OK, vid_codec_decode(&context, nullptr, 0, nullptr, 0));
+  EXPECT_EQ(VID_CODEC_INVALID_PARAM,
+            vid_codec_decode(&context, reinterpret_cast<const uint8_t*>(""), 0, nullptr, 0));
+  EXPECT_EQ(VID_CODEC_INCAPABLE, vid_codec_encode(&context, nullptr, 0, 1, 0, 1));
+  EXPECT_EQ(VID_CODEC_INCAPABLE, vid_codec_control(&context, 5, 1));
+  EXPECT_EQ(VID_CODEC_ERROR, vid_codec_control(&context, 99, 1));
+  EXPECT_EQ(VID_CODEC_INVALID_PARAM,
+            vid_codec_control(&context, VP8D_GET_LAST_REF_UPDATES, &answer));
+  const Vp8Frame inter = NoiseStreams()[0].Bytes()[1];
+  EXPECT_EQ(VID_CODEC_UNSUP_BITSTREAM,
+            vid_codec_decode(&context, inter.data(), inter.size(), nullptr, 0));
+  const Vp8Frame key = FromHex(kStandardFrame);
+  ASSERT_EQ(VID_CODEC_OK, vid_codec_decode(&context, key.data(), key.size(), &answer, 0));
+  EXPECT_EQ(VID_CODEC_OK, vid_codec_control(&context, VP8D_GET_LAST_REF_UPDATES, &answer));
+  EXPECT_EQ(7, answer);
+  EXPECT_EQ(VID_CODEC_OK, vid_codec_control(&context, VP8D_GET_FRAME_CORRUPTED, &answer));
+  EXPECT_EQ(0, answer);
+  vid_codec_iter_t iterator = nullptr;
+  const vid_image_t* const image = vid_codec_get_frame(&context, &iterator);
+  ASSERT_NE(nullptr, image);
+  EXPECT_EQ(&answer, image->user_priv);
+  EXPECT_EQ(nullptr, vid_codec_get_frame(&context, &iterator));
+  iterator = nullptr;
+  EXPECT_EQ(nullptr, vid_codec_get_frame(&context, &iterator));  // once a frame
+  EXPECT_EQ(VID_CODEC_OK, vid_codec_destroy(&context));
+}
+
 // A refused frame, fifty times, leaves the stream as it was.
 TEST(Vp8DecoderTest, BadFramesChangeNothing) {
   const NoiseStream& stream = NoiseStreams()[0];
