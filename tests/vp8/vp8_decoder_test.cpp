@@ -211,6 +211,9 @@ TEST(Vp8DecoderTest, MemoryMayBeShortForAWhile) {
   EXPECT_EQ(VID_CODEC_MEM_ERROR, refused);
   EXPECT_EQ(VID_CODEC_MEM_ERROR, next);
   EXPECT_EQ(nullptr, decoder.Output());
+  int answer = -1;
+  EXPECT_EQ(VID_CODEC_OK, vid_codec_control(&decoder.context, VP8D_GET_LAST_REF_USED, &answer));
+  EXPECT_EQ(0, answer);
 
   EXPECT_EQ(VID_CODEC_ERROR, decoder.Decode(frames[1]));  // what it builds on is lost
   ASSERT_EQ(VID_CODEC_OK, decoder.Decode(frames[0]));

@@ -136,6 +136,7 @@ void vp8_dealloc_frame_buffers(vp8_common* cm) {
   cm->above_context = nullptr;
   cm->mode_info_alloc = nullptr;
   cm->mode_info = nullptr;
+  cm->mb_rows = cm->mb_cols = cm->mb_count = 0;
   cm->frame_to_show = nullptr;
 }
 
