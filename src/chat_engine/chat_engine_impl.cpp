@@ -8,8 +8,8 @@
 
 namespace OrvanRTC {
 
-ChatEngineImpl::ChatEngineImpl() : streaming_(CreateStreamingModule(this)) {
-  if (streaming_) streaming_->setLargeGroupCall(ProfileBool("largeGroupCallMode", false));
+ChatEngineImpl::ChatEngineImpl() {
+  streaming_.setLargeGroupCall(ProfileBool("largeGroupCallMode", false));
 }
 
 ChatEngineImpl::~ChatEngineImpl() { Terminate(); }
@@ -33,14 +33,14 @@ int32_t ChatEngineImpl::EnableVideo() {
   if (!video_) video_.reset(CreateVideoEngine(context_, facade_->getVideoSync()));
   if (!video_) return -2;
   facade_->setVideoEnabled();
-  if (streaming_) streaming_->applyLargeGroupMode();
+  streaming_.applyLargeGroupMode(*video_);
   int32_t result = video_->init();
-  if (streaming_) streaming_->start();
+  streaming_.start(video_);
   return result;
 }
 
 int32_t ChatEngineImpl::Terminate() {
-  if (streaming_) streaming_->terminate();
+  streaming_.terminate();
   if (video_) video_->terminate();
   video_.reset();
   if (facade_) facade_->terminate();

@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "chat_engine/audio_facade_control.h"
+#include "chat_engine/streaming_module.h"
 #include "chat_engine/video_engine_control.h"
 
 namespace OrvanRTC {
@@ -41,9 +42,9 @@ class ChatEngineImpl final : public ChatEngine {
  private:
   bool video_started_ = false;  // set by the first EnableVideo, never cleared
   HostEventHandler* context_ = nullptr;
-  std::unique_ptr<StreamingModule> streaming_;
+  StreamingModule streaming_;
   std::unique_ptr<AudioFacadeControl> facade_;
-  std::unique_ptr<VideoEngineControl> video_;
+  std::shared_ptr<VideoEngineControl> video_;  // with the streaming module's thread
 };
 
 }  // namespace OrvanRTC

@@ -12,7 +12,6 @@ namespace OrvanRTC {
 // Each answers null when the part cannot be made.
 AudioFacadeControl* CreateAudioFacade(HostEventHandler* context);
 VideoEngineControl* CreateVideoEngine(HostEventHandler* context, ChEVideoSync* audio_sync);
-StreamingModule* CreateStreamingModule(ChatEngine* engine);
 
 // One observer for the process.
 int32_t SetAudioFrameObserver(AudioFrameObserver* observer);

@@ -37,16 +37,6 @@ class VideoEngineControl : public VideoEngine {
   virtual int32_t setCameraParameter(const char* name, const char* value) = 0;
 };
 
-// Adapts the streams of large groups.
-class StreamingModule {
- public:
-  virtual ~StreamingModule() = default;
-  virtual void setLargeGroupCall(bool enable) = 0;
-  virtual void applyLargeGroupMode() = 0;
-  virtual void start() = 0;
-  virtual void terminate() = 0;
-};
-
 }  // namespace OrvanRTC
 
 #endif  // CHAT_ENGINE_VIDEO_ENGINE_CONTROL_H_

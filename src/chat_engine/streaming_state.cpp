@@ -1,0 +1,183 @@
+#include "chat_engine/streaming_state.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+#include "system_wrappers/tracer.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr Tracer kTracer{kModuleChatEngine, 0};
+
+constexpr int kMaxHighUsers = 9;
+constexpr float kFrameRateFactor = 1.0f;
+constexpr float kSizeFactor = 2.0f;
+constexpr float kLowThreshold = 1.0f;   // drawn pictures a second
+constexpr float kHighThreshold = 3.0f;  // the same
+constexpr float kLeastAreaRatio = 0.8f;
+constexpr float kSecondStreamWeight = 0.25f;  // its pictures have half the sides
+constexpr int32_t kLeastUsersOnline = 4;
+constexpr int32_t kLeastFrameRate = 8;
+constexpr int64_t kBitrateBudget = 400000;               // bit/s, for all users together
+constexpr int64_t kReferencePixelRate = 640 * 360 * 15;  // has the whole budget
+
+struct SizeCap {
+  int32_t width;
+  int32_t height;
+};
+
+SizeCap CapFor(int32_t online) {
+  if (online <= 6) return {640, 360};
+  return online <= 12 ? SizeCap{320, 320} : SizeCap{240, 240};
+}
+
+// Behind the next line end, or null.
+const char* NextLine(const char* text) {
+  const char* const end = std::strchr(text, '\n');
+  return end && end[1] ? end + 1 : nullptr;
+}
+
+}  // namespace
+
+int32_t StreamingState::Parse(const char* status_text, int32_t duration_ms) {
+  users_.clear();
+  online_ = 0;
+  current_ = {};
+  size_changed_ = frame_rate_changed_ = bitrate_changed_ = false;
+  duration_ms_ = duration_ms;
+  kTracer.Info("[STREAMING] #########################################");
+  kTracer.Info("[STREAMING] Duration: %d ms", duration_ms_);
+  kTracer.Info("[STREAMING] max significant remote users = %d fpsFactor = %f sizeFactor = %f",
+               kMaxHighUsers, static_cast<double>(kFrameRateFactor),
+               static_cast<double>(kSizeFactor));
+  kTracer.Info("[STREAMING] threshold(S=%.1f P=%.1f)", static_cast<double>(kLowThreshold),
+               static_cast<double>(kHighThreshold));
+
+  uint32_t count = 0;
+  if (!status_text || std::sscanf(status_text, " users: %u", &count) != 1 || count == 0) return -1;
+  kTracer.Info("[STREAMING] video engine parameters:");
+  for (const char* line = status_text; line; line = NextLine(line)) {
+    kTracer.Info("[STREAMING] %s", line);
+  }
+  kTracer.Info("[STREAMING] total user count %u", count);
+
+  const char* line = status_text;
+  for (uint32_t i = 0; i < count; ++i) {
+    line = NextLine(line);
+    if (!line) return -1;
+    StreamingUser user;
+    int32_t high = 0;
+    int32_t connected = 0;
+    std::sscanf(line, " size %d x %d rendered %d high %d vedio %d x %d uid %u connected %d ",
+                &user.view_width, &user.view_height, &user.rendered_frames, &high,
+                &user.video_width, &user.video_height, &user.uid, &connected);
+    user.high = high == 1;
+    if (user.uid != 0) {
+      const float view = static_cast<float>(user.view_width) * static_cast<float>(user.view_height);
+      const float picture =
+          static_cast<float>(user.video_width) * static_cast<float>(user.video_height);
+      if (picture != 0) user.area_ratio = view / picture;
+      if (!user.high) user.area_ratio *= kSecondStreamWeight;
+      if (connected) ++online_;
+    }
+    users_.push_back(user);
+  }
+  kTracer.Info("[STREAMING] online remote users: %d", online_);
+
+  line = NextLine(line);
+  if (!line) return -1;
+  std::sscanf(line, " bpscfg %d fpscfg %d sizecfg %d x %d ", &current_.bitrate,
+              &current_.frame_rate, &current_.width, &current_.height);
+  if (initial_.width == 0) initial_ = current_;
+  return 0;
+}
+
+int32_t StreamingState::Evaluate() {
+  if (online_ < kLeastUsersOnline) return -1;
+  ScoreUsers();
+  PickHighUsers();
+  kTracer.Info("[STREAMING] original settings: %d x %d, bps %d fps %d", initial_.width,
+               initial_.height, initial_.bitrate, initial_.frame_rate);
+  if (std::min({initial_.width, initial_.height, initial_.bitrate, initial_.frame_rate}) > 0) {
+    LimitSending();
+  }
+  return 0;
+}
+
+void StreamingState::ScoreUsers() {
+  for (StreamingUser& user : users_) {
+    if (user.uid == 0) continue;
+    const float rendered = static_cast<float>(user.rendered_frames) * 1000.0f;
+    const float duration = static_cast<float>(duration_ms_);
+    if (kLowThreshold * duration > rendered) {
+      user.decision = StreamingUser::kLow;
+    } else if (rendered > kHighThreshold * duration) {
+      user.decision = StreamingUser::kCandidate;
+      user.score = kFrameRateFactor * (user.high ? 1.0f : kSecondStreamWeight);
+    } else if (user.high) {
+      user.decision = StreamingUser::kCandidate;
+      user.score = kFrameRateFactor * 0.125f;
+    } else {
+      user.decision = StreamingUser::kLow;
+    }
+    if (user.area_ratio < kLeastAreaRatio) {
+      user.decision = StreamingUser::kLow;
+    } else if (user.decision != StreamingUser::kLow) {
+      user.score += kSizeFactor * user.area_ratio;
+    }
+    kTracer.Info("[STREAMING] user %u score %f", user.uid, static_cast<double>(user.score));
+  }
+}
+
+void StreamingState::PickHighUsers() {
+  for (int picked = 0; picked < kMaxHighUsers; ++picked) {
+    StreamingUser* best = nullptr;
+    for (StreamingUser& user : users_) {
+      const bool candidate = user.uid != 0 && user.decision == StreamingUser::kCandidate;
+      if (candidate && (!best || user.score > best->score)) best = &user;
+    }
+    if (!best) return;
+    best->decision = StreamingUser::kHigh;
+    kTracer.Info("[STREAMING] user %u rendered frames %d duration %u", best->uid,
+                 best->rendered_frames, static_cast<uint32_t>(duration_ms_));
+  }
+}
+
+void StreamingState::LimitSending() {
+  const SizeCap cap = CapFor(online_);
+  const int64_t cap_area = int64_t{cap.width} * cap.height;
+  if (int64_t{current_.width} * current_.height > cap_area) {
+    current_.width = cap.width;
+    current_.height = cap.height;
+    size_changed_ = true;
+  } else if (int64_t{initial_.width} * initial_.height <= cap_area &&
+             (current_.width != initial_.width || current_.height != initial_.height)) {
+    current_.width = initial_.width;
+    current_.height = initial_.height;
+    size_changed_ = true;
+  }
+
+  const int32_t frame_rate = std::max(kLeastFrameRate, 60 / online_);
+  if (current_.frame_rate > frame_rate) {
+    current_.frame_rate = frame_rate;
+    frame_rate_changed_ = true;
+  } else if (frame_rate >= initial_.frame_rate) {
+    current_.frame_rate = initial_.frame_rate;
+    frame_rate_changed_ = true;
+  }
+
+  int64_t bitrate = int64_t{current_.frame_rate} * initial_.width * initial_.height *
+                    kBitrateBudget / kReferencePixelRate;
+  if (online_ * bitrate >= kBitrateBudget) bitrate = kBitrateBudget / online_;
+  if (current_.bitrate > bitrate) {
+    current_.bitrate = static_cast<int32_t>(bitrate);
+    bitrate_changed_ = true;
+  } else if (initial_.bitrate <= bitrate) {
+    current_.bitrate = initial_.bitrate;
+    bitrate_changed_ = true;
+  }
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,117 @@
+// What large groups decide from the status text.
+#include "chat_engine/streaming_state.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+namespace OrvanRTC {
+namespace {
+
+std::string UserLine(uint32_t uid, int rendered, int high, int view_width, int view_height,
+                     int connected = 1) {
+  return " size " + std::to_string(view_width) + " x " + std::to_string(view_height) +
+         " rendered " + std::to_string(rendered) + " high " + std::to_string(high) +
+         " vedio 640 x 360 uid " + std::to_string(uid) + " connected " + std::to_string(connected) +
+         " \n";
+}
+
+std::string StatusText(const std::vector<std::string>& users, const std::string& configuration) {
+  std::string text = " users: " + std::to_string(users.size()) + "\n";
+  for (const std::string& user : users) text += user;
+  return text + " bpscfg " + configuration + " \n";
+}
+
+std::string Group(int online, const std::string& configuration) {
+  std::vector<std::string> users = {UserLine(0, 0, 1, 0, 0, 0)};
+  for (int i = 1; i <= online; ++i) users.push_back(UserLine(i, 60, 1, 640, 360));
+  return StatusText(users, configuration);
+}
+
+TEST(StreamingState, SendsLessTheMoreUsersThereAre) {
+  struct Case {
+    int online;
+    std::string configuration;
+    int result, width, height, frame_rate, bitrate;
+  };
+  const std::string vga = "500000 fpscfg 15 sizecfg 640 x 480";
+  const Case cases[] = {
+      {3, vga, -1, 640, 480, 15, 500000},
+      {5, vga, 0, 640, 360, 12, 80000},
+      {10, "300000 fpscfg 15 sizecfg 320 x 240", 0, 320, 240, 8, 40000},
+      {13, vga, 0, 240, 240, 8, 30769},
+      {5, "0 fpscfg 15 sizecfg 640 x 480", 0, 640, 480, 15, 0},  // nothing to begin from
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.online);
+    StreamingState state;
+    ASSERT_EQ(state.Parse(Group(c.online, c.configuration).c_str(), 4200), 0);
+    EXPECT_EQ(state.Evaluate(), c.result);
+    EXPECT_EQ(state.current().width, c.width);
+    EXPECT_EQ(state.current().height, c.height);
+    EXPECT_EQ(state.current().frame_rate, c.frame_rate);
+    EXPECT_EQ(state.current().bitrate, c.bitrate);
+  }
+}
+
+TEST(StreamingState, ReturnsToTheFirstConfigurationWhenUsersLeave) {
+  StreamingState state;
+  ASSERT_EQ(state.Parse(Group(13, "60000 fpscfg 10 sizecfg 320 x 240").c_str(), 4200), 0);
+  ASSERT_EQ(state.Evaluate(), 0);
+  EXPECT_EQ(state.current().width, 240);
+  ASSERT_EQ(state.Parse(Group(4, "30769 fpscfg 8 sizecfg 240 x 240").c_str(), 4200), 0);
+  ASSERT_EQ(state.Evaluate(), 0);
+  EXPECT_TRUE(state.size_changed() && state.frame_rate_changed() && state.bitrate_changed());
+  EXPECT_EQ(state.current().width, 320);
+  EXPECT_EQ(state.current().height, 240);
+  EXPECT_EQ(state.current().frame_rate, 10);
+  EXPECT_EQ(state.current().bitrate, 60000);
+}
+
+TEST(StreamingState, TakesThoseInFullSizeWhoAreWatched) {
+  const std::vector<std::string> lines = {
+      UserLine(1, 20, 1, 640, 360),   // watched
+      UserLine(2, 20, 1, 320, 240),   // in a small view
+      UserLine(3, 20, 0, 1280, 720),  // small stream in a large view
+      UserLine(4, 3, 1, 640, 360),    // nearly still
+      UserLine(5, 8, 1, 640, 360),    // slow
+      UserLine(6, 8, 0, 1280, 720),   // slow, small stream
+  };
+  StreamingState state;
+  ASSERT_EQ(state.Parse(StatusText(lines, "500000 fpscfg 15 sizecfg 640 x 360").c_str(), 4200), 0);
+  ASSERT_EQ(state.Evaluate(), 0);
+  const struct {
+    StreamingUser::Decision decision;
+    float score;
+  } expected[] = {{StreamingUser::kHigh, 3.0f},   {StreamingUser::kLow, 1.0f},
+                  {StreamingUser::kHigh, 2.25f},  {StreamingUser::kLow, 0.0f},
+                  {StreamingUser::kHigh, 2.125f}, {StreamingUser::kLow, 0.0f}};
+  for (size_t i = 0; i < lines.size(); ++i) {
+    EXPECT_EQ(state.users()[i].decision, expected[i].decision) << lines[i];
+    EXPECT_FLOAT_EQ(state.users()[i].score, expected[i].score) << lines[i];
+  }
+
+  std::vector<std::string> many;
+  for (uint32_t uid = 1; uid <= 12; ++uid) many.push_back(UserLine(uid, 60, 1, 640 + uid, 360));
+  ASSERT_EQ(state.Parse(StatusText(many, "500000 fpscfg 15 sizecfg 640 x 360").c_str(), 4200), 0);
+  ASSERT_EQ(state.Evaluate(), 0);
+  for (const StreamingUser& user : state.users()) {
+    EXPECT_EQ(user.decision == StreamingUser::kHigh, user.uid > 3) << user.uid;
+  }
+}
+
+TEST(StreamingState, RefusesTextsThatAreCutOff) {
+  const std::string whole = Group(5, "500000 fpscfg 15 sizecfg 640 x 480");
+  StreamingState state;
+  EXPECT_EQ(state.Parse(nullptr, 4200), -1);
+  EXPECT_EQ(state.Parse("", 4200), -1);
+  EXPECT_EQ(state.Parse(" users: 0\n bpscfg 1 fpscfg 1 sizecfg 1 x 1 \n", 4200), -1);
+  EXPECT_EQ(state.Parse(" users: 4000000000\n", 4200), -1);
+  EXPECT_EQ(state.Parse(whole.substr(0, whole.rfind(" bpscfg")).c_str(), 4200), -1);
+  EXPECT_EQ(state.Evaluate(), 0);  // the users are there, the configuration is not
+  EXPECT_FALSE(state.size_changed() || state.bitrate_changed() || state.frame_rate_changed());
+}
+
+}  // namespace
+}  // namespace OrvanRTC
