@@ -1,6 +1,7 @@
 #include "modules/video_coding/codecs/vp8/vp8_encoder_impl.h"
 
 #include <algorithm>
+#include <atomic>
 #include <iterator>
 #include <utility>
 
@@ -394,16 +395,6 @@ int32_t VP8EncoderImpl::SetChannelParameters(uint32_t, int32_t round_trip_ms) {
   return kVcmOk;
 }
 
-int32_t VP8EncoderImpl::RegisterEncodeCompleteCallback(EncodedImageCallback* callback) {
-  callback_ = callback;
-  return kVcmOk;
-}
-
-int32_t VP8EncoderImpl::RegisterCodecObserver(CodecObserver* observer) {
-  observer_ = observer;
-  return kVcmOk;
-}
-
 int32_t VP8EncoderImpl::StartYuvTestInput(const char* path) {
   test_input_.Start(path);
   return kVcmOk;
@@ -414,29 +405,8 @@ int32_t VP8EncoderImpl::StopYuvTestInput() {
   return kVcmOk;
 }
 
-int32_t VP8EncoderImpl::AddStream(uint32_t uid, const std::shared_ptr<BcManager>& manager) {
-  receivers_.AddStream(uid, manager);
-  return kVcmOk;
-}
-
-int32_t VP8EncoderImpl::RemoveStream(uint32_t uid) {
-  receivers_.RemoveStream(uid);
-  return kVcmOk;
-}
-
-int32_t VP8EncoderImpl::ClearStreams() {
-  receivers_.ClearStreams();
-  return kVcmOk;
-}
-
 int32_t VP8EncoderImpl::SetEncoderMode(int32_t mode) {
   control_.BeginAnew(mode != 0);
-  return kVcmOk;
-}
-
-int32_t VP8EncoderImpl::EncoderStatistics(VideoEncoderStatistics* statistics) {
-  if (!initialised_) return kVcmError;
-  counters_.Take(statistics);
   return kVcmOk;
 }
 

@@ -2,28 +2,24 @@
 #ifndef MODULES_VIDEO_CODING_CODECS_VP8_VP8_ENCODER_IMPL_H_
 #define MODULES_VIDEO_CODING_CODECS_VP8_VP8_ENCODER_IMPL_H_
 
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
 #include <random>
 #include <vector>
 
-#include "modules/video_coding/codecs/encoder_counters.h"
-#include "modules/video_coding/codecs/receiver_feedback_set.h"
+#include "modules/video_coding/codecs/call_encoder.h"
 #include "modules/video_coding/codecs/vp8/frame_control.h"
 #include "modules/video_coding/codecs/vp8/ref_picture_selector.h"
 #include "modules/video_coding/codecs/vp8/yuv_test_input.h"
-#include "modules/video_coding/video_codec_interface.h"
 #include "vp8/common/vid_codec.h"
 
 namespace OrvanRTC {
 
 class TemporalLayers;
 
-// Belongs to the encode thread; only EncoderStatistics and the test input may be called on any
-// other beside it.
-class VP8EncoderImpl final : public VideoEncoder {
+// The test input may be started and stopped on any thread.
+class VP8EncoderImpl final : public CallEncoder {
  public:
   explicit VP8EncoderImpl(const vid_codec_iface_t* codec);
   ~VP8EncoderImpl() override;
@@ -31,21 +27,15 @@ class VP8EncoderImpl final : public VideoEncoder {
   int32_t InitEncode(const VideoCodec* settings, int32_t cores, uint32_t max_payload_size) override;
   int32_t Encode(const I420VideoFrame& frame, const CodecSpecificInfo* info,
                  const std::vector<VideoFrameType>& types) override;
-  int32_t RegisterEncodeCompleteCallback(EncodedImageCallback* callback) override;
   int32_t Release() override;
 
   int32_t SetChannelParameters(uint32_t fraction_lost, int32_t round_trip_ms) override;
   int32_t setMaxBitrate(int32_t kbps) override;
   int32_t SetSendFecLevel(int32_t level) override;
   int32_t SetFecMode(int32_t mode, int32_t interval_ms) override;
-  int32_t RegisterCodecObserver(CodecObserver* observer) override;
   int32_t StartYuvTestInput(const char* path) override;
   int32_t StopYuvTestInput() override;
-  int32_t AddStream(uint32_t uid, const std::shared_ptr<BcManager>& manager) override;
-  int32_t RemoveStream(uint32_t uid) override;
-  int32_t ClearStreams() override;
   int32_t SetEncoderMode(int32_t mode) override;
-  int32_t EncoderStatistics(VideoEncoderStatistics* statistics) override;
 
   // Without a meaning here.
   int32_t SetRates(uint32_t, uint32_t) override { return kVcmOk; }
@@ -79,7 +69,6 @@ class VP8EncoderImpl final : public VideoEncoder {
   void FollowLadderStep();
 
   const vid_codec_iface_t* const codec_;
-  std::atomic<bool> initialised_{false};
   VideoCodec settings_;
   bool custom_mode_ = false;
   Stream main_;
@@ -87,9 +76,8 @@ class VP8EncoderImpl final : public VideoEncoder {
   int64_t pts_ = 0;  // of the next frame
   std::vector<uint8_t> encoded_;
   I420VideoFrame second_picture_;
-  bool starting_ = true;  // until a frame of the custom mode was not withheld
+  bool starting_ = true;  // the very first frame of the custom mode is still to come
 
-  ReceiverFeedbackSet receivers_;
   VP8FrameControl control_{&main_.context.extra, &receivers_};  // counts in the custom codec mode
   std::unique_ptr<TemporalLayers> temporal_layers_;
   RefPictureSelector references_;  // counts in the feedback mode
@@ -99,9 +87,6 @@ class VP8EncoderImpl final : public VideoEncoder {
 
   YuvTestInput test_input_;
   I420VideoFrame test_picture_;
-  EncodedImageCallback* callback_ = nullptr;
-  CodecObserver* observer_ = nullptr;
-  EncoderCounters counters_;
   std::optional<int64_t> last_delivery_ms_;
 };
 

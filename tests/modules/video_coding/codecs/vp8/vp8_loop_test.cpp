@@ -49,6 +49,22 @@ TEST_F(VP8Loop, LostPicturesCostNoKeyFrame) {
   EXPECT_LE(loop_->key_frames, 5);
 }
 
+TEST_F(VP8Loop, PicturesShrinkWhenTheRateIsTooLowAndGrowAgain) {
+  Start(Codec(320, 180), true);
+  constexpr int kSeconds = 40, kKbps = 60;
+  const RemoteViewer& viewer = loop_->AddViewer(1, 0);
+  loop_->encoder->setMaxBitrate(kKbps);
+  loop_->Run(kSeconds * 15, 1000, "cut");
+  EXPECT_NE(loop_->sizes, "");
+  EXPECT_LT(loop_->bytes * 8 / 1000 / kSeconds, kKbps);
+  EXPECT_GT(loop_->other_frames, 6 * kSeconds);
+  loop_->encoder->setMaxBitrate(1000);
+  loop_->Run(20 * 15, 1000, "still");
+  EXPECT_EQ(loop_->width, 320);
+  EXPECT_EQ(viewer.shown.width, 320);
+  EXPECT_EQ(viewer.shown_pictures, viewer.arrived);
+}
+
 TEST_F(VP8Loop, ACopiedDecoderGoesOnWithTheSamePictures) {
   Start(Codec(176, 100), false);  // not a multiple of 16
   VP8Viewer viewer;

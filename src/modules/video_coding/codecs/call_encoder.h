@@ -1,0 +1,55 @@
+// What the video encoders of a call have in common: who takes their frames, and who reports on
+// them.
+#ifndef MODULES_VIDEO_CODING_CODECS_CALL_ENCODER_H_
+#define MODULES_VIDEO_CODING_CODECS_CALL_ENCODER_H_
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+
+#include "modules/video_coding/codecs/encoder_counters.h"
+#include "modules/video_coding/codecs/receiver_feedback_set.h"
+#include "modules/video_coding/video_codec_interface.h"
+
+namespace OrvanRTC {
+
+// Belongs to the encode thread; only EncoderStatistics may be called on any other beside it.
+class CallEncoder : public VideoEncoder {
+ public:
+  int32_t RegisterEncodeCompleteCallback(EncodedImageCallback* callback) final {
+    callback_ = callback;
+    return kVcmOk;
+  }
+  int32_t RegisterCodecObserver(CodecObserver* observer) final {
+    observer_ = observer;
+    return kVcmOk;
+  }
+  int32_t AddStream(uint32_t uid, const std::shared_ptr<BcManager>& manager) final {
+    receivers_.AddStream(uid, manager);
+    return kVcmOk;
+  }
+  int32_t RemoveStream(uint32_t uid) final {
+    receivers_.RemoveStream(uid);
+    return kVcmOk;
+  }
+  int32_t ClearStreams() final {
+    receivers_.ClearStreams();
+    return kVcmOk;
+  }
+  int32_t EncoderStatistics(VideoEncoderStatistics* statistics) final {
+    if (!initialised_) return kVcmError;
+    counters_.Take(statistics);
+    return kVcmOk;
+  }
+
+ protected:
+  std::atomic<bool> initialised_{false};
+  ReceiverFeedbackSet receivers_;
+  EncodedImageCallback* callback_ = nullptr;
+  CodecObserver* observer_ = nullptr;
+  EncoderCounters counters_;
+};
+
+}  // namespace OrvanRTC
+
+#endif  // MODULES_VIDEO_CODING_CODECS_CALL_ENCODER_H_
