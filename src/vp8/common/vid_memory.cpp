@@ -6,8 +6,6 @@
 
 namespace OrvanRTC {
 
-void* vid_malloc(size_t size) { return vid_memalign(8, size); }
-
 void* vid_calloc(size_t count, size_t size) {
   if (size != 0 && count > SIZE_MAX / size) return nullptr;
   return vid_memalign_zeroed(8, count * size);

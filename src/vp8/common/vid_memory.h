@@ -6,8 +6,7 @@
 
 namespace OrvanRTC {
 
-void* vid_malloc(size_t size);                         // aligned to 8
-void* vid_calloc(size_t count, size_t size);           // the same, zeroed
+void* vid_calloc(size_t count, size_t size);           // zeroed, aligned to 8
 void* vid_memalign(size_t align, size_t size);         // `align` is a power of two
 void* vid_memalign_zeroed(size_t align, size_t size);  // large blocks cost nothing until touched
 void vid_free(void* memory);

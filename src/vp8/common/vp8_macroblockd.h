@@ -43,7 +43,6 @@ struct alignas(32) vp8_macroblockd {
   alignas(32) int16_t dequant_y1_dc[16];  // 1 for the DC, which came through the second-order block
   alignas(32) int16_t dequant_y2[16];
   alignas(32) int16_t dequant_uv[16];
-  alignas(32) uint8_t search_buffer[22 * 32];  // the encoder's, around a whole-pixel position
 
   vp8_blockd block[25];
 
