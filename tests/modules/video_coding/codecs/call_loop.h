@@ -119,7 +119,11 @@ class CallLoop : public EncodedImageCallback, public CodecObserver {
   }
 
   int32_t Encoded(const EncodedImage& image, const CodecSpecificInfo* info,
-                  const FragmentationHeader*, int32_t number, int32_t) override {
+                  const FragmentationHeader*, int32_t number, int32_t stream) override {
+    if (stream == 1) {
+      second_frames += second_viewer && second_viewer->Decode(image) == kVcmOk;
+      return 0;
+    }
     if (on_frame) on_frame(image, info);
     (image.frame_type == kKeyFrame ? key_frames : other_frames)++;
     bytes += static_cast<int64_t>(image.data.size());
@@ -141,7 +145,8 @@ class CallLoop : public EncodedImageCallback, public CodecObserver {
   int width, height;
   std::string sizes;  // widths asked for
   std::vector<std::unique_ptr<RemoteViewer>> viewers;
-  int key_frames = 0, other_frames = 0;
+  std::unique_ptr<Viewer> second_viewer;  // of the second stream, without losses
+  int key_frames = 0, other_frames = 0, second_frames = 0;
   int64_t bytes = 0;
 
  private:

@@ -65,6 +65,28 @@ TEST_F(VP8Loop, PicturesShrinkWhenTheRateIsTooLowAndGrowAgain) {
   EXPECT_EQ(viewer.shown_pictures, viewer.arrived);
 }
 
+TEST_F(VP8Loop, TheSecondStreamShowsSmallPictures) {
+  BcManager::SetDualStreamMode(true);
+  Start(Codec(320, 180), true);
+  loop_->AddViewer(1, 0);
+  loop_->second_viewer = std::make_unique<VP8Viewer>();
+  loop_->Run(150, 500);
+  BcManager::SetDualStreamMode(false);
+  EXPECT_GT(loop_->second_frames, 60) << "every second picture";
+  const Viewer& viewer = *loop_->second_viewer;
+  const DrawnPicture sent = DrawnClip("pan", 320, 180).Draw(static_cast<int>(viewer.timestamp));
+  DrawnPicture half(160, 90);
+  for (int y = 0; y < 90; ++y) {
+    for (int x = 0; x < 160; ++x) {
+      const uint8_t* const four = &sent.plane[0][static_cast<size_t>(2 * y * 320 + 2 * x)];
+      half.plane[0][static_cast<size_t>(y * 160 + x)] =
+          static_cast<uint8_t>((four[0] + four[1] + four[320] + four[321]) / 4);
+    }
+  }
+  ASSERT_EQ(viewer.shown.width, 160);
+  EXPECT_GT(LumaPsnr(viewer.shown, half), 28);
+}
+
 TEST_F(VP8Loop, ACopiedDecoderGoesOnWithTheSamePictures) {
   Start(Codec(176, 100), false);  // not a multiple of 16
   VP8Viewer viewer;
