@@ -11,9 +11,10 @@ namespace OrvanRTC {
 namespace {
 
 constexpr uint8_t kKeyFrame = 1, kFirstPacket = 2;  // the payload's own header
-constexpr int kMostPackets = 800;                   // of a frame
-constexpr int kOldPackets = 301;                    // one more than are borne
-constexpr uint32_t kFarAway = 0x80000000;           // neither newer nor older
+constexpr int kWidth = 64, kHeight = 48;
+constexpr int kMostPackets = 800;          // of a frame
+constexpr int kOldPackets = 301;           // one more than are borne
+constexpr uint32_t kFarAway = 0x80000000;  // neither newer nor older
 
 // Packets that go on where the engine's own stream is.
 class Attacker {
@@ -60,7 +61,7 @@ class Attacker {
 bool ShowsPictures(VideoLoop* loop, uint8_t luma, int within_ms) {
   const int64_t end_ms = TickTime::NowMs() + within_ms;
   while (TickTime::NowMs() < end_ms) {
-    loop->Push(32, 16, luma);
+    loop->Push(kWidth, kHeight, luma);
     if (loop->WaitFor([&] { return std::abs(loop->last_luma - luma) <= 2; }, 33)) return true;
   }
   return false;
@@ -117,6 +118,7 @@ TEST(StandardStreamFuzz, ShowsPicturesAgainAfterPacketsMadeByHand) {
     if (attack_in_picture.exchange(false)) std::thread(attack).join();
   };
   ASSERT_EQ(loop.engine->init(), 0);
+  ASSERT_EQ(loop.engine->setCodecResolution(kWidth, kHeight), 0);
   loop.Begin();
   uint8_t luma = 40;
   ASSERT_TRUE(ShowsPictures(&loop, luma, 5000));
