@@ -22,13 +22,13 @@ target_precompile_headers(test_headers PRIVATE
   <gtest/gtest.h> <algorithm> <cmath> <memory> <random> <vector>)
 
 # engine_test(NAME SOURCES a_test.cpp ... USES target ... [SANITIZED address thread] [TIMEOUT s]
-#   [PROCESSES n])
-# A GoogleTest program; SANITIZED names the sanitized builds in which it runs as well. PROCESSES
-# share its cases out, which helps where a few of them take long.
-add_custom_target(address_tests)
-add_custom_target(thread_tests)
+#   [PROCESSES n] [PROCESSORS n])
+# A GoogleTest program. SANITIZED names the sanitized builds in which it runs as well: address for
+# what reads bytes from outside, thread for what runs in several threads. PROCESSES share its cases
+# out, which helps where a few of them take long. PROCESSORS are kept free for each one while it
+# runs, for what must keep up with the clock.
 function(engine_test name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "" "TIMEOUT;PROCESSES" "SOURCES;USES;SANITIZED")
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" "TIMEOUT;PROCESSES;PROCESSORS" "SOURCES;USES;SANITIZED")
   add_executable(${name} ${arg_SOURCES})
   target_link_libraries(${name} PRIVATE ${arg_USES} GTest::gtest_main Threads::Threads)
   target_precompile_headers(${name} REUSE_FROM test_headers)
@@ -40,6 +40,9 @@ function(engine_test name)
   if(NOT arg_PROCESSES)
     set(arg_PROCESSES 1)
   endif()
+  if(NOT arg_PROCESSORS)
+    set(arg_PROCESSORS 1)
+  endif()
   math(EXPR last "${arg_PROCESSES} - 1")
   foreach(index RANGE ${last})
     set(test ${name})
@@ -48,10 +51,8 @@ function(engine_test name)
     endif()
     add_test(NAME ${test} COMMAND ${name})
     set_tests_properties(${test} PROPERTIES TIMEOUT ${arg_TIMEOUT} LABELS "${arg_SANITIZED}"
+      PROCESSORS ${arg_PROCESSORS}
       ENVIRONMENT "GTEST_SHARD_INDEX=${index};GTEST_TOTAL_SHARDS=${arg_PROCESSES}")
-  endforeach()
-  foreach(kind ${arg_SANITIZED})
-    add_dependencies(${kind}_tests ${name})
   endforeach()
 endfunction()
 

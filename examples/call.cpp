@@ -227,34 +227,46 @@ void PrintVideo(int user, const VideoReport& video, int users) {
   }
 }
 
+// The sound as if it had begun so much earlier, or later when negative.
+Sound MoveBegin(Sound sound, double seconds) {
+  const auto count = static_cast<ptrdiff_t>(std::abs(seconds) * sound.rate);
+  auto& samples = sound.samples;
+  if (seconds > 0) {
+    samples.insert(samples.begin(), static_cast<size_t>(count), 0);
+  } else {
+    samples.erase(samples.begin(), samples.begin() + std::min(count, std::ssize(samples)));
+  }
+  return sound;
+}
+
 // How one user heard another one: levels of the last turn, the delay and the worst gap of all.
-// False when nothing was understood.
+// False when nothing was understood. Both sounds begin at the same moment.
 bool PrintHearing(const Turns& turns, int listener, int talker, const Sound& said,
-                  const Sound& heard, double apart_ms) {
+                  const Sound& heard) {
   if (!turns.IsHeard(talker - 1)) return true;  // the call was too short for this one
-  double least = 1e9, most = -1, said_level = 0, heard_level = 0;
-  int gap = 0;
+  int least = kMostSeconds * 1000, most = -1, gap = 0;
+  double said_level = 0, heard_level = 0;
   bool understood = true;
   for (int turn = talker - 1; turns.IsHeard(turn); turn += turns.users) {
     const double begin = turns.Begin(turn);
     const double length = std::min(turns.length, turns.seconds - begin) - 0.5;
-    const double delay = FindDelay(said, heard, begin, length);
-    if (delay < 0) {
+    const Hearing hearing = CompareSpeech(said, heard, begin, length);
+    if (!hearing.is_understood) {
       understood = false;
       continue;
     }
-    least = std::min(least, delay + apart_ms);
-    most = std::max(most, delay + apart_ms);
-    gap = std::max(gap, LongestGap(said, heard, begin, length, delay));
+    least = std::min(least, hearing.least_delay_ms);
+    most = std::max(most, hearing.most_delay_ms);
+    gap = std::max(gap, hearing.longest_gap_ms);
     said_level = SpeechLevel(said, begin, length);
-    heard_level = SpeechLevel(heard, begin + delay / 1000, length);
+    heard_level = hearing.level;
   }
   char who[60];
   snprintf(who, sizeof(who), "user %d from user %d", listener, talker);
   printf("%s understood: %s\n", who, understood && most >= 0 ? "yes" : "no");
   if (most < 0) return false;
-  printf("%s mouth to ear: %.0f ms\n", who, most);
-  printf("%s mouth to ear, least: %.0f ms\n", who, least);
+  printf("%s mouth to ear: %d ms\n", who, most);
+  printf("%s mouth to ear, least: %d ms\n", who, least);
   printf("%s longest gap: %d ms\n", who, gap);
   printf("%s level said: %.0f dBFS\n", who, said_level);
   printf("%s level heard: %.0f dBFS\n", who, heard_level);
@@ -337,16 +349,26 @@ int main(int argc, char** argv) {
   const auto heard_file = [&](int user) {
     return options.out + "/heard-" + std::to_string(user) + ".wav";
   };
+  // Who is ready, or has given up, closes the end for writing; reading ends when all have.
+  int starting[2];
+  if (pipe(starting) != 0) return Fail("no pipe");
+  const auto wait_for_others = [starting] {
+    close(starting[1]);
+    char none;
+    while (read(starting[0], &none, 1) > 0) {
+    }
+  };
   std::vector<CallUser> users;
   std::vector<UserProcess> processes;
   for (int user = 1; user <= options.users; ++user) {
     const std::string number = std::to_string(user);
     users.push_back({static_cast<uint32_t>(user), profile, options.codec,
                      options.trace.empty() ? "" : options.trace + "-" + number,
-                     turns.Said(user, sentence), video, options.out});
+                     turns.Said(user, sentence), video, options.out, wait_for_others});
     if (!StartUser(users.back(), heard_file(user), &processes))
       return Fail("no process for a user");
   }
+  close(starting[1]);
   std::vector<int> sockets, video_sockets;
   for (const UserProcess& process : processes) {
     sockets.push_back(process.network);
@@ -380,7 +402,7 @@ int main(int argc, char** argv) {
       const size_t i = static_cast<size_t>(talker - 1);
       const double apart = reports[static_cast<size_t>(listener - 1)].begin - reports[i].begin;
       anybody_understood |=
-          PrintHearing(turns, listener, talker, users[i].said, heard, 1000 * apart);
+          PrintHearing(turns, listener, talker, users[i].said, MoveBegin(heard, apart));
     }
   }
   printf("listen to: %s\n", heard_file(1).c_str());

@@ -7,13 +7,16 @@
 // Level of the loud half of the sound's 20 ms pieces, in dB below full scale; -100 for silence.
 double SpeechLevel(const Sound& sound, double from_seconds, double seconds);
 
-// Milliseconds by which `heard` follows `said` in this stretch, found by correlation; negative when
-// the one is not in the other. Both sounds begin at the same moment.
-double FindDelay(const Sound& said, const Sound& heard, double from_seconds, double seconds);
+struct Hearing {
+  bool is_understood = false;  // the rest is 0 otherwise
+  int least_delay_ms = 0;      // from mouth to ear
+  int most_delay_ms = 0;
+  double level = 0;        // as SpeechLevel answers it
+  int longest_gap_ms = 0;  // in which somebody spoke and next to nothing was heard
+};
 
-// The longest stretch, in ms, in which somebody spoke and next to nothing was heard. delay_ms is
-// what FindDelay answered.
-int LongestGap(const Sound& said, const Sound& heard, double from_seconds, double seconds,
-               double delay_ms);
+// How a stretch of speech arrived. It is compared in pieces, since the delay changes during a call.
+// Both sounds begin at the same moment.
+Hearing CompareSpeech(const Sound& said, const Sound& heard, double from_seconds, double seconds);
 
 #endif  // EXAMPLES_CALL_FIGURES_H_

@@ -194,6 +194,7 @@ CallReport TakePart(const CallUser& user, const NetworkSocket& network,
     return Problem("the call does not start; --trace FILE tells why");
   }
   host.ReceiveFor(audio);
+  user.wait_for_others();
   if (has_video) video.Begin();
 
   CallReport report{};

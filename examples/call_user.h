@@ -4,6 +4,7 @@
 #define EXAMPLES_CALL_USER_H_
 
 #include <cstdint>
+#include <functional>
 #include <string>
 
 #include "call_video.h"
@@ -18,6 +19,7 @@ struct CallUser {
   Sound said;           // as long as the call
   VideoSize video;      // of the pictures that are sent
   std::string folder;   // for what was seen
+  std::function<void()> wait_for_others;  // returns when everybody can begin
 };
 
 struct CallReport {

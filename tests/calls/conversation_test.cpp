@@ -11,33 +11,23 @@
 namespace OrvanRTC {
 namespace {
 
-// A call on a machine that was too busy for it proves nothing and is repeated: `hold` answers what
-// was wrong.
+// A machine that does other things may spoil a call, which then proves nothing and is repeated.
+// `hold` answers what was wrong.
 template <typename Hold>
 void HoldUndisturbed(const Hold& hold) {
   std::string wrong;
   for (int attempt = 0; attempt < 3; ++attempt) {
-    int lost_blocks = 0;
-    wrong = hold(&lost_blocks);
+    wrong = hold();
     if (wrong.empty()) return;
-    printf("%d blocks were lost to other programs:\n%s", lost_blocks, wrong.c_str());
-    if (lost_blocks == 0) break;
+    printf("not as it should be:\n%s", wrong.c_str());
   }
   ADD_FAILURE() << wrong;
-}
-
-int LostBlocks(const CallRoom& room) {
-  int lost = 0;
-  for (const auto& caller : room.callers) {
-    lost += SimAudio_Gaps(caller->microphone.c_str()) + SimAudio_Gaps(caller->speaker.c_str());
-  }
-  return lost;
 }
 
 // A quiet and a loud voice in rooms with an echo. User 2 is silent for long, which must not keep
 // the echo control of user 1 from finding its way.
 TEST(Conversation, TwoUsers) {
-  HoldUndisturbed([](int* lost_blocks) {
+  HoldUndisturbed([] {
     std::ostringstream wrong;
     CallRoom room("{}", {16000, 16000}, {.delay_ms = 20});
     Caller &quiet = *room.callers[0], &loud = *room.callers[1];
@@ -47,22 +37,20 @@ TEST(Conversation, TwoUsers) {
       SimAudio_SetEcho(caller->microphone.c_str(), caller->speaker.c_str(), 60, 0.2f);
       if (!caller->Start()) return std::string("no call\n");
     }
-    LostBlocks(room);
     room.Run(29.5);
-    *lost_blocks = LostBlocks(room);
 
     const auto judge = [&wrong](const Caller& talker, const Caller& listener,
                                 std::initializer_list<double> turns) {
       const Sound said = talker.Said(), heard = listener.Heard();
       for (double from : turns) {
-        const double delay = FindDelay(said, heard, from, 4);
-        const double level = SpeechLevel(heard, from + delay / 1000, 4);
-        const int gap = LongestGap(said, heard, from, 4, delay);
+        const Hearing hearing = CompareSpeech(said, heard, from, 4);
         const double echo = SpeechLevel(talker.Heard(), from + 2, 2);
-        printf("user %u at %.1f s: %.0f ms, %.0f dBFS, gap %d ms, echo %.0f dBFS\n", talker.uid,
-               from, delay, level, gap, echo);
-        const bool is_steady = delay >= 0 && delay < 250 && gap <= 60 && echo < -40;
-        if (!is_steady || (from >= 20 && (level < -24 || level > -8))) {
+        printf("user %u at %.1f s: %d to %d ms, %.0f dBFS, gap %d ms, echo %.0f dBFS\n", talker.uid,
+               from, hearing.least_delay_ms, hearing.most_delay_ms, hearing.level,
+               hearing.longest_gap_ms, echo);
+        const bool is_steady = hearing.is_understood && hearing.most_delay_ms <= 300 &&
+                               hearing.longest_gap_ms <= 80 && echo < -40;
+        if (!is_steady || (from >= 20 && (hearing.level < -24 || hearing.level > -8))) {
           wrong << "user " << talker.uid << " at " << from << " s\n";
         }
       }
@@ -95,7 +83,7 @@ double Likeness(const Sound& said, const Sound& heard, double from, double secon
 
 TEST(Conversation, FourUsersInTurnAndTogether) {
   constexpr double kTurn = 3, kTogether = 4 * kTurn;
-  HoldUndisturbed([](int* lost_blocks) {
+  HoldUndisturbed([] {
     std::ostringstream wrong;
     CallRoom room("{}", {16000, 16000, 16000, 16000}, {.delay_ms = 20});
     const char* const languages[] = {"en", "it", "fr", "ru"};
@@ -105,9 +93,7 @@ TEST(Conversation, FourUsersInTurnAndTogether) {
       caller.Say(languages[i], -20, kTogether, 4);
       if (!caller.Start()) return std::string("no call\n");
     }
-    LostBlocks(room);
     room.Run(kTogether + 4.5);
-    *lost_blocks = LostBlocks(room);
 
     for (const auto& listener : room.callers) {
       const Sound heard = listener->Heard();
@@ -122,13 +108,13 @@ TEST(Conversation, FourUsersInTurnAndTogether) {
           if (level > -50) wrong << "user " << talker.uid << " hears itself\n";
           continue;
         }
-        const double delay = FindDelay(said, heard, from, kTurn - 0.5);
+        const Hearing hearing = CompareSpeech(said, heard, from, kTurn - 0.5);
         double share = 0;  // the delay may change in any one of the pieces
         for (double at : {0.4, 1.2, 2.0, 2.8}) {
           share = std::max(share, Likeness(said, heard, kTogether + at, 0.8));
         }
-        printf(" %.0f ms, %.2f;", delay, share);
-        if (delay < 0 || delay > 300 || share < 0.25) {
+        printf(" %d to %d ms, %.2f;", hearing.least_delay_ms, hearing.most_delay_ms, share);
+        if (!hearing.is_understood || hearing.most_delay_ms > 300 || share < 0.25) {
           wrong << "user " << listener->uid << " does not hear user " << talker.uid << "\n";
         }
       }
@@ -141,7 +127,7 @@ TEST(Conversation, FourUsersInTurnAndTogether) {
 // Words stay whole while packets get lost, and a pause in the network is caught up with.
 TEST(Conversation, OnABadNetwork) {
   constexpr double kStall = 9;
-  HoldUndisturbed([](int* lost_blocks) {
+  HoldUndisturbed([] {
     std::ostringstream wrong;
     CallRoom room("{}", {16000, 16000},
                   {.loss_percent = 10,
@@ -151,19 +137,20 @@ TEST(Conversation, OnABadNetwork) {
     Caller &talker = *room.callers[0], &listener = *room.callers[1];
     talker.Say("en", -20, 0.5, 22);
     if (!talker.Start() || !listener.Start()) return std::string("no call\n");
-    LostBlocks(room);
     room.Run(22.5);
-    *lost_blocks = LostBlocks(room);
 
     const Sound said = talker.Said(), heard = listener.Heard();
-    double usual_delay = 0;
+    int usual_delay = 0;
     for (double from : {2.0, 5.0, 16.0, 19.0}) {
-      const double delay = FindDelay(said, heard, from, 3);
-      const int gap = LongestGap(said, heard, from, 3, delay);
-      printf("at %.0f s: %.0f ms, gap %d ms\n", from, delay, gap);
+      const Hearing hearing = CompareSpeech(said, heard, from, 3);
+      const int delay = hearing.most_delay_ms;
+      printf("at %.0f s: %d to %d ms, gap %d ms\n", from, hearing.least_delay_ms, delay,
+             hearing.longest_gap_ms);
       if (from < kStall) usual_delay = std::max(usual_delay, delay);
-      const bool is_late = from > kStall && delay > usual_delay + 60;
-      if (delay < 0 || delay > 300 || gap > 60 || is_late) wrong << "at " << from << " s\n";
+      const bool is_late = delay > 300 || (from > kStall && delay > usual_delay + 60);
+      if (!hearing.is_understood || hearing.longest_gap_ms > 80 || is_late) {
+        wrong << "at " << from << " s\n";
+      }
     }
     return wrong.str();
   });

@@ -121,7 +121,7 @@ void Attack(int count, double seconds) {
   // The whole time, in pieces in which the delay stays what it is.
   int understood = 0, pieces = 0;
   for (double from = 2; from + 3 < std::min(spoken, 119.0); from += 2, ++pieces) {
-    understood += FindDelay(said, ear.heard, from, 2) >= 0;
+    understood += CompareSpeech(said, ear.heard, from, 2).is_understood;
   }
   printf("%d packets, %d of %d pieces understood, %d blocks lost to other programs\n", sent.load(),
          understood, pieces, lost_blocks);
