@@ -1,5 +1,5 @@
-// The reference counting of a COM object with one interface. The count starts at 0: whoever makes
-// the object holds it in a ComPointer or hands it out through QueryInterface.
+// The reference counting of a COM object with one or more interfaces. The count starts at 0:
+// whoever makes the object holds it in a ComPointer or hands it out through QueryInterface.
 #ifndef PLATFORM_COM_OBJECT_H_
 #define PLATFORM_COM_OBJECT_H_
 
@@ -9,8 +9,8 @@
 
 namespace OrvanRTC {
 
-template <typename Interface>
-class ComObject : public Interface {
+template <typename First, typename... More>
+class ComObject : public First, public More... {
  public:
   ComObject() = default;
   ComObject(const ComObject&) = delete;
@@ -19,9 +19,12 @@ class ComObject : public Interface {
   HRESULT QueryInterface(const GUID& interface_id, void** object) override {
     if (!object) return E_POINTER;
     *object = nullptr;
-    if (interface_id != IUnknown::kId && interface_id != Interface::kId) return E_NOINTERFACE;
+    if (interface_id == IUnknown::kId || interface_id == First::kId) {
+      *object = static_cast<First*>(this);
+    }
+    ((interface_id == More::kId ? void(*object = static_cast<More*>(this)) : void()), ...);
+    if (!*object) return E_NOINTERFACE;
     AddRef();
-    *object = static_cast<Interface*>(this);
     return S_OK;
   }
 
