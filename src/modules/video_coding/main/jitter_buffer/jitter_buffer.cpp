@@ -268,14 +268,17 @@ void VCMJitterBuffer::InsertDecodable(VCMFrameBuffer* new_frame) {
 }
 
 VCMFrameBuffer* VCMJitterBuffer::NextFrame() const {
-  const auto next =
-      std::find_if(decodable_frames_.begin(), decodable_frames_.end(),
-                   [this](const VCMFrameBuffer* frame) { return !PassesKeyFrame(*frame); });
+  const auto next = std::find_if(
+      decodable_frames_.begin(), decodable_frames_.end(), [this](const VCMFrameBuffer* frame) {
+        // Left from a time when errors were wanted, and nobody will complete it.
+        const bool useless = !frame->IsComplete() && error_mode_ == kNoErrors && !nack_;
+        return !useless && !PassesKeyFrame(*frame);
+      });
   return next == decodable_frames_.end() ? nullptr : *next;
 }
 
 VCMNextFrame VCMJitterBuffer::Describe(const VCMFrameBuffer& frame) const {
-  return {frame.Timestamp(), last_decoded_.FollowsDirectly(frame)};
+  return {frame.Timestamp(), frame.LatestPacketTimeMs(), last_decoded_.FollowsDirectly(frame)};
 }
 
 std::optional<VCMNextFrame> VCMJitterBuffer::NextComplete(Deadline deadline) {

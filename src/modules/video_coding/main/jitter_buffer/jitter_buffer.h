@@ -23,6 +23,7 @@ namespace OrvanRTC {
 
 struct VCMNextFrame {
   uint32_t timestamp;
+  int64_t arrival_ms;     // of its last packet
   bool follows_directly;  // no packet can come in between any more
 };
 

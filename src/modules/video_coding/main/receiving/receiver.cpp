@@ -71,13 +71,12 @@ VCMFrameBuffer* VCMReceiver::FrameForDecoding(uint16_t max_wait_ms, bool render_
       next = jitter_buffer_.NextMaybeIncomplete();
     }
     if (!next) return nullptr;
-    timing_->SetJitterDelay(jitter_buffer_.EstimatedJitterMs());
     const int64_t now_ms = clock_->NowMs();
-    const int64_t render_time_ms = timing_->RenderTimeMs(next->timestamp, now_ms);
-    if (!DelayIsBearable(render_time_ms, now_ms)) return nullptr;
+    const std::optional<int64_t> render_time_ms = PlanRenderTime(*next, now_ms);
+    if (!render_time_ms) return nullptr;
     const uint32_t wait_ms = next->follows_directly && render_timing
                                  ? 0
-                                 : timing_->MaxWaitingTime(render_time_ms, now_ms);
+                                 : timing_->MaxWaitingTime(*render_time_ms, now_ms);
     if (wait_ms == 0) return TakeFrame(next->timestamp, dual);
     if (steady_clock::now() >= deadline) return nullptr;
     jitter_buffer_.WaitForOtherThan(
@@ -89,17 +88,25 @@ VCMFrameBuffer* VCMReceiver::PacedFrameForDecoding(uint16_t max_wait_ms) {
   const std::optional<VCMNextFrame> next =
       jitter_buffer_.NextComplete(steady_clock::now() + milliseconds(max_wait_ms));
   if (!next) return nullptr;
-  timing_->SetJitterDelay(jitter_buffer_.EstimatedJitterMs());
   const int64_t now_ms = clock_->NowMs();
-  const int64_t render_time_ms = timing_->RenderTimeMs(next->timestamp, now_ms);
-  if (!DelayIsBearable(render_time_ms, now_ms)) return nullptr;
+  const std::optional<int64_t> render_time_ms = PlanRenderTime(*next, now_ms);
+  if (!render_time_ms) return nullptr;
   int64_t wait_ms = kPacingMs;
-  if (render_time_ms <= now_ms + kPacingMs) {
-    wait_ms = next->follows_directly ? 0 : timing_->MaxWaitingTime(render_time_ms, now_ms);
+  if (*render_time_ms <= now_ms + kPacingMs) {
+    wait_ms = next->follows_directly ? 0 : timing_->MaxWaitingTime(*render_time_ms, now_ms);
   }
   if (wait_ms == 0) return TakeFrame(next->timestamp, nullptr);
   jitter_buffer_.WaitForOtherThan(next->timestamp, steady_clock::now() + milliseconds(wait_ms));
   return nullptr;
+}
+
+// Nothing when all began anew because of it.
+std::optional<int64_t> VCMReceiver::PlanRenderTime(const VCMNextFrame& next, int64_t now_ms) {
+  timing_->SetJitterDelay(jitter_buffer_.EstimatedJitterMs());
+  const int64_t render_time_ms = timing_->RenderTimeMs(next.timestamp, next.arrival_ms);
+  if (!DelayIsBearable(render_time_ms, now_ms)) return std::nullopt;
+  // An invented timestamp may lie ahead of the others for ever.
+  return std::min(render_time_ms, next.arrival_ms + 2 * int64_t{timing_->TargetVideoDelay()});
 }
 
 // When it is not, the sender's clock or the stream has changed so much that all begins anew.

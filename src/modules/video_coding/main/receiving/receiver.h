@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "modules/video_coding/main/jitter_buffer/jitter_buffer.h"
@@ -51,6 +52,7 @@ class VCMReceiver {
   VCMJitterBuffer& jitter_buffer() { return jitter_buffer_; }
 
  private:
+  std::optional<int64_t> PlanRenderTime(const VCMNextFrame& next, int64_t now_ms);
   bool DelayIsBearable(int64_t render_time_ms, int64_t now_ms);
   VCMFrameBuffer* TakeFrame(uint32_t timestamp, VCMReceiver* dual);
 

@@ -104,7 +104,7 @@ int64_t VCMTiming::RenderTimeMs(uint32_t timestamp, int64_t now_ms) const {
   if (master_) {
     trace_.Debug("ExtrapolateLocalTime(%u)=%u ms", timestamp, static_cast<uint32_t>(estimated_ms));
   }
-  if (estimated_ms < 0) estimated_ms = now_ms;
+  if (estimated_ms == -1) estimated_ms = now_ms;
   const int64_t render_time_ms = estimated_ms + std::max(current_delay_, min_playout_delay_);
   if (master_) {
     trace_.Debug(
