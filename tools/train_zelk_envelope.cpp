@@ -192,6 +192,7 @@ double ErrorDb(const std::vector<Nlsf>& envelopes, const Codebook& codebook, boo
       const Nlsf correction = Correction(x, quantised);
       for (int k = 0; k < kOrder; ++k) quantised[k] += correction[k];
     }
+    ZelkEnvelopeSpace(quantised.data());
     const std::array<double, 64> before = Spectrum(x);
     const std::array<double, 64> after = Spectrum(quantised);
     double squares = 0;

@@ -49,7 +49,18 @@ TEST(HvxcFuzz, SurvivesAnyPayloadAndPlaysOn) {
       std::vector<int16_t> output(kHvxcFrameSamples);
       AudioDecoder::SpeechType type;
       const int expected = size < frame_bytes || size > 60 ? -1 : kHvxcFrameSamples;
-      ASSERT_EQ(expected, decoder->Decode(payload.data(), size, output.data(), &type)) << round;
+      const int repeats = random() % 100 == 0 ? 50 : 1;  // a filter may need long to break
+      for (int i = 0; i < repeats; ++i) {
+        ASSERT_EQ(expected, decoder->Decode(payload.data(), size, output.data(), &type)) << round;
+      }
+    }
+    if (frame_bytes == kHvxcMaxFrameBytes) {  // has been followed by silence for good
+      const uint8_t payload[] = {0x83, 0x99, 0x40, 0x3c, 0x0f, 0xfb, 0, 0, 0, 0};
+      for (int i = 0; i < 50; ++i) {
+        int16_t output[kHvxcFrameSamples];
+        AudioDecoder::SpeechType type;
+        decoder->Decode(payload, frame_bytes, output, &type);
+      }
     }
     const double energy = VowelEnergy(untouched.get(), frame_bytes);
     EXPECT_GT(energy, 0);

@@ -61,6 +61,10 @@ void lsp_add_enhancement(float* lsp, const float* row) {
   for (int i = 6; i < 9; ++i) {
     if (lsp[i + 1] - lsp[i] < kGap) lsp[i] = lsp[i + 1] - kGap;
   }
+  // No speech needs it, but a filter of any other vector grows beyond all bounds.
+  if (!std::is_sorted(lsp, lsp + kHvxcOrder) || lsp[0] <= 0 || lsp[kHvxcOrder - 1] >= 1) {
+    lsp_stabilize(lsp, kLspMinSpacing, kHvxcOrder);
+  }
 }
 
 void lsp_set_flat(float* lsp) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "modules/audio_coding/codecs/silk/fixed_point.h"
+#include "modules/audio_coding/codecs/silk/nlsf.h"
 #include "modules/audio_coding/codecs/zelk/filter_bank.h"
 #include "modules/audio_coding/codecs/zelk/linear_prediction.h"
 
@@ -84,6 +85,13 @@ void ZelkEnvelopeLookup(int32_t* nlsf_Q15, int index) {
   const int16_t* const row = kZelkEnvelopeStage1[index % kZelkEnvelopeRows];
   const int16_t* const correction = kZelkEnvelopeStage2[index / kZelkEnvelopeRows];
   for (int k = 0; k < kOrder; ++k) nlsf_Q15[k] = row[k] + correction[k];
+  ZelkEnvelopeSpace(nlsf_Q15);
+}
+
+void ZelkEnvelopeSpace(int32_t* nlsf_Q15) {
+  constexpr int16_t kSpacing_Q15[kOrder + 1] = {1000, 1000, 1000, 1000, 1000,
+                                                1000, 1000, 1000, 1000};
+  NlsfStabilize(nlsf_Q15, kSpacing_Q15, kOrder);
 }
 
 }  // namespace OrvanRTC

@@ -21,6 +21,10 @@ void ZelkEnvelopeAnalysis(int32_t* nlsf_Q15, const int16_t* x, int subframe_leng
 int ZelkEnvelopeQuantize(int32_t* nlsf_Q15);
 void ZelkEnvelopeLookup(int32_t* nlsf_Q15, int index);
 
+// Moves the frequencies of a row and its correction apart: where two of them touch, the filter
+// whistles.
+void ZelkEnvelopeSpace(int32_t* nlsf_Q15);
+
 // How much each frequency matters to the second stage.
 void ZelkEnvelopeWeights(int32_t* weights, const int32_t* nlsf_Q15);
 // The row that makes up best for what the first stage is off by.

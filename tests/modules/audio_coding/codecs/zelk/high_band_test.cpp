@@ -71,6 +71,15 @@ TEST(ZelkHighBandTest, LoudSynthesisStaysAtTheLimit) {
   EXPECT_EQ(INT16_MAX, residual[kSubframe / 2]);
 }
 
+// Two frequencies that nearly touch are a whistle.
+TEST(ZelkHighBandTest, NoEnvelopeWhistles) {
+  for (int index = 0; index < 4096; ++index) {
+    int32_t nlsf_Q15[8];
+    ZelkEnvelopeLookup(nlsf_Q15, index);
+    for (int k = 1; k < 8; ++k) ASSERT_GE(nlsf_Q15[k] - nlsf_Q15[k - 1], 1000) << index;
+  }
+}
+
 // Noise with a burst that fills one subframe of the last frame. The upper band is coded 5 ms behind
 // the input, as the core codes the lower one, and the filter bank adds 32 samples.
 TEST(ZelkHighBandTest, TailTellsEnvelopeAndWhereABurstIs) {
