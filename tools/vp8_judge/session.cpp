@@ -1,11 +1,11 @@
 #include "tools/vp8_judge/session.h"
 
-#include <chrono>
 #include <cstddef>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 
+#include "tools/cpu_time.h"
 #include "vp8/decoder/vp8_decoder.h"
 #include "vp8/decoder/vp8_dx.h"
 #include "vp8/encoder/macroblock/encoder_threads.h"
@@ -34,17 +34,6 @@ vid_image_t ImageOf(const DrawnPicture& picture) {
   }
   return image;
 }
-
-class StopWatch {
- public:
-  double Ms() const {
-    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start_)
-        .count();
-  }
-
- private:
-  const std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
-};
 
 bool EqualPlanes(const uint8_t* a, int a_stride, const uint8_t* b, int b_stride, int width,
                  int height) {
@@ -111,9 +100,9 @@ Vp8Outcome Vp8Session::Code(const DrawnPicture& picture, uint32_t flags, bool lo
   Vp8Outcome outcome;
   const vid_image_t image = ImageOf(picture);
   constexpr uint32_t kDuration = kTicksPerSecond / 15;
-  const StopWatch encoding;
+  double start = CpuMicroseconds();
   outcome.result = vid_codec_encode(&encoder_, &image, pts_, kDuration, flags, 1);
-  outcome.encode_ms = encoding.Ms();
+  outcome.encode_ms = (CpuMicroseconds() - start) / 1000;
   pts_ += kDuration;
   encoder_.extra.ack_count = 0;
   vid_codec_iter_t iterator = nullptr;
@@ -127,10 +116,10 @@ Vp8Outcome Vp8Session::Code(const DrawnPicture& picture, uint32_t flags, bool lo
   outcome.taken_back = Compressor().common.frame_id_mode && encoder_.extra.frame_dropped > 0;
   if (outcome.bytes.empty() || outcome.taken_back || lost) return outcome;
 
-  const StopWatch decoding;
+  start = CpuMicroseconds();
   outcome.decoded = vid_codec_decode(&decoder_, outcome.bytes.data(), outcome.bytes.size(), nullptr,
                                      0) == VID_CODEC_OK;
-  outcome.decode_ms = decoding.Ms();
+  outcome.decode_ms = (CpuMicroseconds() - start) / 1000;
   outcome.equal = outcome.decoded && IsEqual();
   return outcome;
 }

@@ -32,8 +32,8 @@ struct Vp8Outcome {
   bool key_frame = false;
   bool taken_back = false;  // the frame-id mode won't send it
   bool decoded = false;
-  bool equal = false;  // all planes, in the size rounded up to 16
-  double encode_ms = 0, decode_ms = 0;
+  bool equal = false;                   // all planes, in the size rounded up to 16
+  double encode_ms = 0, decode_ms = 0;  // of the calling thread's processor time
 };
 
 class Vp8Session {

@@ -51,7 +51,6 @@ struct vp8_frame_statistics {
   uint32_t segment[4];
   uint32_t skip_true;  // macroblocks without coefficients
   int64_t total_rate;  // 1/256 bit
-  int64_t prediction_error, intra_error;
 };
 
 struct alignas(32) vp8_macroblock : vp8_macroblock_base {
@@ -62,7 +61,6 @@ struct alignas(32) vp8_macroblock : vp8_macroblock_base {
 
   vp8_partition_info* partition_info;
   int32_t* activity_ptr;
-  uint8_t* gf_active_ptr;
   const uint8_t* active_ptr;
 
   int32_t rdmult, rddiv;
@@ -116,8 +114,6 @@ struct vp8_variance_fn_set {
   vp8_variance_fn variance;
   vp8_sub_pixel_variance_fn sub_pixel_variance;
   vp8_variance_fn halfpix_h, halfpix_v, halfpix_hv;  // of 16x16 only
-  vp8_sad_x3_fn sad_x3;
-  vp8_sad_x8_fn sad_x8;
   vp8_sad_x4d_fn sad_x4d;
 };
 

@@ -56,9 +56,7 @@ struct vp8_speed_features {
   bool RD;  // decisions by full cost
   vp8_search_method search_method;
   bool improved_quantizer;
-  bool improved_transform;
   bool auto_filter;  // full search for the loop filter's level
-  bool recode_loop;
   bool quarter_pixel_search, half_pixel_search, iterative_sub_pixel;
   bool optimize_coefficients;
   bool fast_quantizer_for_pick;
@@ -75,7 +73,7 @@ struct vp8_speed_features {
 struct vp8_rate_control {
   int64_t target_bandwidth;  // bit/s
   double framerate, output_framerate;
-  int32_t per_frame_bandwidth, average_frame_bandwidth, min_frame_bandwidth;
+  int32_t per_frame_bandwidth, average_frame_bandwidth;
 
   int32_t this_frame_target;
   int32_t inter_frame_target;
@@ -97,8 +95,6 @@ struct vp8_rate_control {
   int32_t key_overspend, key_bitrate_adjustment;
   int32_t golden_overspend, normal_bitrate_adjustment;
 
-  int32_t rolling_target, rolling_actual, long_rolling_target, long_rolling_actual;
-  int64_t total_actual, total_target_vs_actual;
   int64_t total_bytes;
 };
 
@@ -128,7 +124,6 @@ struct vp8_comp {
   yv12_buffer_config scaled_source;
   uint32_t frame_flags;
   int32_t q;  // as the rate control asked for it
-  int64_t first_time_stamp, last_time_stamp, last_end_time_stamp;  // 10 MHz
 
   // References.
   int32_t reference_flags;  // those that may be predicted from
@@ -146,7 +141,6 @@ struct vp8_comp {
   bool saved_context_valid;      // common.saved_fc is of this frame
   uint8_t base_skip_probs[128];  // by quantiser index
   uint8_t last_skip_probs[3];    // frames that refresh LAST or nothing, GOLDEN, ALTREF
-  int32_t last_skip_probs_q[3];
 
   vp8_rate_control rc;
   bool drop_frames_allowed;
@@ -159,7 +153,7 @@ struct vp8_comp {
   int32_t last_boost;
   uint32_t recent_reference_usage[VP8_REFERENCE_FRAMES];
   int32_t golden_active_count;  // of gf_active_flags
-  int32_t percent_intra, last_percent_intra;
+  int32_t percent_intra;
 
   // One entry for each macroblock.
   uint8_t* gf_active_flags;
@@ -189,7 +183,6 @@ struct vp8_comp {
 
   // The output.
   vp8_token_record* tok;
-  uint32_t token_count;
   vp8_token_list* tplist;  // by macroblock row
   uint8_t frame_token_probs[kVp8BlockTypes][kVp8Bands][kVp8TokenContexts][kVp8TokenNodes];
   uint32_t frame_branch_counts[kVp8BlockTypes][kVp8Bands][kVp8TokenContexts][kVp8TokenNodes][2];

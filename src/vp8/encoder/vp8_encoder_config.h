@@ -47,15 +47,13 @@ struct vp8_encoder_config {
 
   bool allow_resampling;
   int32_t resample_down_mark, resample_up_mark;  // percent of the optimal level
-  int32_t drop_mark;        // percent of the optimal level below which frames are dropped; 0: never
-  int32_t min_section_pct;  // the smallest frame, of the average one
-  bool play_alternate;      // ALTREF frames get bits of their own
+  int32_t drop_mark;    // percent of the optimal level below which frames are dropped; 0: never
+  bool play_alternate;  // ALTREF frames get bits of their own
   int32_t threads;
   int32_t token_partitions;      // log2 of their number
   int32_t encode_breakout;       // squared error below which a macroblock stays as predicted
   int32_t error_resilient_mode;  // vp8_error_resilience
-  int32_t arnr_max_frames, arnr_strength, arnr_type;
-  int32_t tuning;  // 1: structural similarity
+  int32_t tuning;                // 1: structural similarity
 
   int32_t number_of_layers;
   int32_t layer_kbps[kVp8MaxLayers];  // each with the layers below

@@ -9,6 +9,7 @@
 #include "vp8/common/vid_codec.h"
 #include "vp8/common/vid_memory.h"
 #include "vp8/encoder/control/lookahead.h"
+#include "vp8/encoder/control/reference_frames.h"
 #include "vp8/encoder/control/temporal_layers.h"
 #include "vp8/encoder/macroblock/denoise3d.h"
 #include "vp8/encoder/macroblock/encode_macroblock.h"
@@ -174,7 +175,7 @@ void ApplyConfig(vp8_comp* cpi, const vp8_encoder_config& config, vid_codec_extr
   }
   SetSpeed(cpi);
   cpi->baseline_golden_interval = 7;
-  cpi->reference_flags = VP8_LAST_FLAG | VP8_GOLDEN_FLAG | VP8_ALTREF_FLAG;
+  vp8_allow_all_references(cpi);
   cm.refresh_golden_frame = false;
   cm.refresh_last_frame = true;
   cm.refresh_entropy_probs = true;
@@ -210,8 +211,6 @@ void SetFirstState(vp8_comp* cpi) {
   rc.active_worst_quality = rc.average_frame_q = rc.normal_average_q = rc.worst_quality;
   rc.active_best_quality = rc.best_quality;
   rc.buffer_level = rc.bits_off_target = rc.starting_buffer_level;
-  rc.rolling_target = rc.rolling_actual = rc.long_rolling_target = rc.long_rolling_actual =
-      rc.average_frame_bandwidth;
   rc.inter_factor = rc.key_factor = rc.golden_factor = -1;
   cpi->frames_since_key = 8;
   cpi->key_frame_count = 1;
@@ -229,7 +228,6 @@ void SetFirstState(vp8_comp* cpi) {
   cpi->cyclic_refresh_enabled = config.error_resilient_mode != 0;
   cpi->cyclic_refresh_q = 32;
   cpi->activity_average = 90 * 4096;
-  cpi->first_time_stamp = std::numeric_limits<int32_t>::max();
 }
 
 void SetUpMacroblock(vp8_comp* cpi) {
@@ -274,8 +272,6 @@ void vp8_new_framerate(vp8_comp* cpi, double framerate) {
   rc.framerate = rc.output_framerate = std::min(framerate, 1000.0);
   rc.per_frame_bandwidth = rc.average_frame_bandwidth =
       static_cast<int32_t>(static_cast<double>(rc.target_bandwidth) / rc.framerate);
-  rc.min_frame_bandwidth =
-      static_cast<int32_t>(int64_t{rc.average_frame_bandwidth} * cpi->config.min_section_pct / 100);
 
   cpi->max_golden_interval = std::max(static_cast<int>(rc.framerate / 2) + 2, 12);
   if (cpi->config.key_frequency > 0) {

@@ -141,7 +141,6 @@ void UpdateStatistics(vp8_comp* cpi) {
       vp8_update_golden_frame_stats(cpi);
     }
   }
-  cpi->last_percent_intra = cpi->percent_intra;
   vp8_macroblockd& xd = cpi->mb.xd;
   xd.update_mb_segmentation_map = xd.update_mb_segmentation_data = false;
   xd.mode_ref_lf_delta_update = false;
@@ -268,14 +267,6 @@ void MeasurePsnr(const vp8_comp* cpi, vp8_psnr* psnr) {
   }
 }
 
-void TakeTimeStamps(vp8_comp* cpi, const vp8_lookahead_entry& entry) {
-  if (entry.ts_start < cpi->first_time_stamp) {
-    cpi->first_time_stamp = cpi->last_end_time_stamp = entry.ts_start;
-  }
-  cpi->last_time_stamp = entry.ts_start;
-  cpi->last_end_time_stamp = entry.ts_end;
-}
-
 void CodeEntry(vp8_comp* cpi, const vp8_lookahead_entry& entry, vp8_compressed_frame* frame,
                uint8_t* dest, uint8_t* dest_end) {
   using std::chrono::steady_clock;
@@ -324,7 +315,6 @@ int vp8_get_compressed_data(vp8_comp* cpi, vp8_compressed_frame* frame, uint8_t*
   cpi->unscaled_source = const_cast<yv12_buffer_config*>(&entry->img);
   frame->start = entry->ts_start;
   frame->end = entry->ts_end;
-  TakeTimeStamps(cpi, *entry);
 
   const bool whole =
       vid_catch_errors(&cpi->common.error, [&] { CodeEntry(cpi, *entry, frame, dest, dest_end); });

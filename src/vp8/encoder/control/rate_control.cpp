@@ -102,7 +102,6 @@ void AdvanceHigherLayers(vp8_comp* cpi, int frame_size) {
         static_cast<int>(static_cast<double>(layer.target_bandwidth) / layer.framerate) -
         frame_size;
     LimitToBuffer(&layer);
-    layer.total_actual += frame_size;
   }
 }
 
@@ -479,17 +478,6 @@ void vp8_account_for_frame(vp8_comp* cpi, bool taken_back) {
   }
   LimitToBuffer(&rc);
 
-  const int target = rc.this_frame_target;
-  const auto smooth = [](int32_t* average, int value, int weight) {
-    *average =
-        static_cast<int32_t>((int64_t{*average} * (weight - 1) + value + weight / 2) / weight);
-  };
-  smooth(&rc.rolling_target, target, 4);
-  smooth(&rc.rolling_actual, size, 4);
-  smooth(&rc.long_rolling_target, target, 32);
-  smooth(&rc.long_rolling_actual, size, 32);
-  rc.total_actual += size;
-  rc.total_target_vs_actual += target - size;
   AdvanceHigherLayers(cpi, size);
 }
 

@@ -170,6 +170,10 @@ void vp8_find_equal_references(vp8_comp* cpi) {
   FollowEquality(cm.refresh_last_frame, cm.refresh_golden_frame, &cpi->golden_is_last);
   FollowEquality(cm.refresh_last_frame, cm.refresh_alt_ref_frame, &cpi->alt_ref_is_last);
   FollowEquality(cm.refresh_golden_frame, cm.refresh_alt_ref_frame, &cpi->golden_is_alt_ref);
+  vp8_allow_all_references(cpi);
+}
+
+void vp8_allow_all_references(vp8_comp* cpi) {
   cpi->reference_flags = VP8_LAST_FLAG | VP8_GOLDEN_FLAG | VP8_ALTREF_FLAG;
   if (cpi->golden_is_last) cpi->reference_flags &= ~VP8_GOLDEN_FLAG;
   if (cpi->alt_ref_is_last || cpi->golden_is_alt_ref) cpi->reference_flags &= ~VP8_ALTREF_FLAG;

@@ -14,8 +14,9 @@ void vp8_update_rd_ref_frame_probs(vp8_comp* cpi);
 // After it.
 void vp8_remember_motion(vp8_comp* cpi);
 void vp8_update_reference_frames(vp8_comp* cpi);
-// References that hold the same frame are searched once.
 void vp8_find_equal_references(vp8_comp* cpi);
+// All that differ, that is.
+void vp8_allow_all_references(vp8_comp* cpi);
 // Some later frame builds on it, or on what it says.
 bool vp8_frame_is_reference(const vp8_comp* cpi);
 

@@ -146,15 +146,11 @@ vp8_encoder_config vp8e_fill_config(const vid_codec_enc_cfg_t& cfg, const vp8e_e
   config.resample_down_mark = Limited(cfg.rc_resize_down_thresh);
   config.resample_up_mark = Limited(cfg.rc_resize_up_thresh);
   config.drop_mark = Limited(cfg.rc_dropframe_thresh);
-  config.min_section_pct = Limited(cfg.rc_2pass_vbr_min_section_pct, 100);
   config.play_alternate = extra.enable_auto_alt_ref != 0;
   config.threads = Limited(cfg.g_threads);
   config.token_partitions = Limited(extra.token_partitions);
   config.encode_breakout = Limited(extra.static_threshold);
   config.error_resilient_mode = frame_id_mode ? 0 : cfg.g_error_resilient_mode;
-  config.arnr_max_frames = Limited(extra.arnr_max_frames);
-  config.arnr_strength = Limited(extra.arnr_strength);
-  config.arnr_type = Limited(extra.arnr_type);
   config.tuning = Limited(extra.tuning_mode);
 
   config.number_of_layers = Limited(cfg.ts_number_layers);

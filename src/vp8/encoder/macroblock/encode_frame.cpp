@@ -136,7 +136,6 @@ class RowEncoder {
     x_.partition_info = cpi_.partition_info + info;
     xd_.above_context = cm_.above_context + column;
     x_.activity_ptr = cpi_.mb_activity_map + macroblock_;
-    x_.gf_active_ptr = cpi_.gf_active_flags + macroblock_;
     x_.active_ptr = cpi_.active_map + macroblock_;
 
     x_.rdmult = cpi_.rdmult;
@@ -195,23 +194,17 @@ class RowEncoder {
   }
 
   int PickInterMode(int column) {
-    int rate = 0, distortion = 0, intra_error = 0;
-    if (cpi_.sf.RD) {
-      const bool boost_enabled = x_.zbin_mode_boost_enabled;
-      if (cpi_.sf.fast_quantizer_for_pick) {
-        x_.quantize_b = vp8_kernels.fast_quantize_b;
-        x_.zbin_mode_boost_enabled = false;
-      }
-      vp8_rd_pick_inter_mode(&cpi_, &x_, y_offset_, uv_offset_, &rate, &distortion, &intra_error,
-                             mb_row_, column);
-      if (cpi_.sf.improved_quantizer) x_.quantize_b = vp8_kernels.regular_quantize_b;
-      x_.zbin_mode_boost_enabled = boost_enabled;
-    } else {
-      vp8_pick_inter_mode(&cpi_, &x_, y_offset_, uv_offset_, &rate, &distortion, &intra_error,
-                          mb_row_, column);
+    if (!cpi_.sf.RD) {
+      return vp8_pick_inter_mode(&cpi_, &x_, y_offset_, uv_offset_, mb_row_, column);
     }
-    x_.statistics.prediction_error += distortion;
-    x_.statistics.intra_error += intra_error;
+    const bool boost_enabled = x_.zbin_mode_boost_enabled;
+    if (cpi_.sf.fast_quantizer_for_pick) {
+      x_.quantize_b = vp8_kernels.fast_quantize_b;
+      x_.zbin_mode_boost_enabled = false;
+    }
+    const int rate = vp8_rd_pick_inter_mode(&cpi_, &x_, y_offset_, uv_offset_, mb_row_, column);
+    if (cpi_.sf.improved_quantizer) x_.quantize_b = vp8_kernels.regular_quantize_b;
+    x_.zbin_mode_boost_enabled = boost_enabled;
     return rate;
   }
 

@@ -86,8 +86,6 @@ void Merge(const vp8_macroblock& from, vp8_macroblock* to) {
   Add(t.segment, f.segment);
   t.skip_true += f.skip_true;
   t.total_rate += f.total_rate;
-  t.prediction_error += f.prediction_error;
-  t.intra_error += f.intra_error;
   Add(to->error_bins, from.error_bins);
 }
 

@@ -26,26 +26,20 @@ void vp8_encoder_rtcd() {
 void vp8_init_variance_sets(vp8_comp* cpi) {
   const vp8_kernel_table& k = vp8_kernels;
   vp8_variance_fn_set* const sets = cpi->variance_sets;
-  sets[0] = {k.sad16x8,   k.variance16x8, k.sub_pixel_variance16x8,
-             nullptr,     nullptr,        nullptr,
-             k.sad16x8x3, k.sad16x8x8,    k.sad16x8x4d};
-  sets[1] = {k.sad8x16,   k.variance8x16, k.sub_pixel_variance8x16,
-             nullptr,     nullptr,        nullptr,
-             k.sad8x16x3, k.sad8x16x8,    k.sad8x16x4d};
-  sets[2] = {k.sad8x8,   k.variance8x8, k.sub_pixel_variance8x8,
-             nullptr,    nullptr,       nullptr,
-             k.sad8x8x3, k.sad8x8x8,    k.sad8x8x4d};
-  sets[3] = {k.sad4x4,   k.variance4x4, k.sub_pixel_variance4x4,
-             nullptr,    nullptr,       nullptr,
-             k.sad4x4x3, k.sad4x4x8,    k.sad4x4x4d};
+  sets[0] = {k.sad16x8, k.variance16x8, k.sub_pixel_variance16x8, nullptr, nullptr,
+             nullptr,   k.sad16x8x4d};
+  sets[1] = {k.sad8x16, k.variance8x16, k.sub_pixel_variance8x16, nullptr, nullptr,
+             nullptr,   k.sad8x16x4d};
+  sets[2] = {k.sad8x8, k.variance8x8, k.sub_pixel_variance8x8, nullptr, nullptr,
+             nullptr,  k.sad8x8x4d};
+  sets[3] = {k.sad4x4, k.variance4x4, k.sub_pixel_variance4x4, nullptr, nullptr,
+             nullptr,  k.sad4x4x4d};
   sets[4] = {k.sad16x16,
              k.variance16x16,
              k.sub_pixel_variance16x16,
              k.variance_halfpixvar16x16_h,
              k.variance_halfpixvar16x16_v,
              k.variance_halfpixvar16x16_hv,
-             k.sad16x16x3,
-             k.sad16x16x8,
              k.sad16x16x4d};
 }
 

@@ -15,12 +15,11 @@ void vp8_auto_select_speed(vp8_comp* cpi);
 // These set the macroblock's mode info and answer the rate in 1/256 bit. The offsets are those of
 // the macroblock in its frame buffers.
 int vp8_pick_intra_mode(vp8_comp* cpi, vp8_macroblock* x);
-void vp8_pick_inter_mode(vp8_comp* cpi, vp8_macroblock* x, int recon_y_offset, int recon_uv_offset,
-                         int* rate, int* distortion, int* intra_error, int mb_row, int mb_col);
+int vp8_pick_inter_mode(vp8_comp* cpi, vp8_macroblock* x, int recon_y_offset, int recon_uv_offset,
+                        int mb_row, int mb_col);
 int vp8_rd_pick_intra_mode(vp8_comp* cpi, vp8_macroblock* x);
-void vp8_rd_pick_inter_mode(vp8_comp* cpi, vp8_macroblock* x, int recon_y_offset,
-                            int recon_uv_offset, int* rate, int* distortion, int* intra_error,
-                            int mb_row, int mb_col);
+int vp8_rd_pick_inter_mode(vp8_comp* cpi, vp8_macroblock* x, int recon_y_offset,
+                           int recon_uv_offset, int mb_row, int mb_col);
 
 }  // namespace OrvanRTC
 

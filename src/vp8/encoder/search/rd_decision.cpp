@@ -45,10 +45,11 @@ class RdInterDecision {
         mb_col_(mb_col),
         intra_penalty_(10 * vp8_dc_quant(cm_.base_qindex, cm_.y1_dc_delta_q)) {}
 
-  void Run(int* rate, int* distortion, int* intra_error) {
+  // Answers the rate.
+  int Run() {
+    int rate = 0;
     ++x_.macroblocks_tested;
     x_.skip = false;
-    *intra_error = kVp8WorstCost;
     vp8_set_mode(&info_, DC_PRED, INTRA_FRAME, {});
     best_info_ = info_;
     for (int i = 0; i < kVp8CandidateModes && !x_.skip; ++i) {
@@ -60,24 +61,20 @@ class RdInterDecision {
                         &trial)) {
         continue;
       }
-      if (reference == INTRA_FRAME && trial.cost < best_intra_cost_) {
-        best_intra_cost_ = trial.cost;
-        *intra_error = trial.distortion;
-      }
       if (cpi_.temporal_denoiser && reference != INTRA_FRAME) RememberForDenoiser();
       if (trial.cost < best_cost_ || x_.skip) {
         Keep(trial);
         best_candidate_ = i;
-        *rate = trial.rate;
-        *distortion = trial.distortion;
+        rate = trial.rate;
         vp8_reward_candidate(&cpi_, &x_, i);
       } else {
         vp8_punish_candidate(&cpi_, &x_, i);
       }
     }
     vp8_favour_best_candidate(&cpi_, &x_, best_candidate_, 2);
-    if (cpi_.temporal_denoiser) Denoise(rate, distortion);
+    if (cpi_.temporal_denoiser) Denoise(&rate);
     Finish();
+    return rate;
   }
 
  private:
@@ -303,7 +300,7 @@ class RdInterDecision {
     x_.best_reference_frame = info.ref_frame;
   }
 
-  void Denoise(int* rate, int* distortion) {
+  void Denoise(int* rate) {
     if (x_.best_inter_mode == DC_PRED) {
       SetDenoiserVector(best_info_);
       best_new_mv_sse_ = lowest_sse_;
@@ -320,7 +317,6 @@ class RdInterDecision {
     if (trial.cost < best_cost_ || x_.skip) {
       Keep(trial);
       *rate = trial.rate;
-      *distortion = trial.distortion;
     }
   }
 
@@ -352,7 +348,6 @@ class RdInterDecision {
   const int intra_penalty_;
 
   int best_cost_ = kVp8WorstCost, best_luma_cost_ = kVp8WorstCost;
-  int best_intra_cost_ = kVp8WorstCost;
   int best_candidate_ = VP8_DC;
   vp8_mode_info best_info_ = {};
   vp8_partition_info best_partition_ = {};
@@ -363,11 +358,9 @@ class RdInterDecision {
 
 }  // namespace
 
-void vp8_rd_pick_inter_mode(vp8_comp* cpi, vp8_macroblock* x, int recon_y_offset,
-                            int recon_uv_offset, int* rate, int* distortion, int* intra_error,
-                            int mb_row, int mb_col) {
-  RdInterDecision(cpi, x, recon_y_offset, recon_uv_offset, mb_row, mb_col)
-      .Run(rate, distortion, intra_error);
+int vp8_rd_pick_inter_mode(vp8_comp* cpi, vp8_macroblock* x, int recon_y_offset,
+                           int recon_uv_offset, int mb_row, int mb_col) {
+  return RdInterDecision(cpi, x, recon_y_offset, recon_uv_offset, mb_row, mb_col).Run();
 }
 
 int vp8_rd_pick_intra_mode(vp8_comp* /*cpi*/, vp8_macroblock* x) {

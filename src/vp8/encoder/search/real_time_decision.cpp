@@ -113,10 +113,11 @@ class InterDecision {
         mb_row_(mb_row),
         mb_col_(mb_col) {}
 
-  void Run(int* rate, int* distortion, int* intra_error) {
+  // Answers the rate.
+  int Run() {
+    int rate = 0, distortion = 0;
     ++x_.macroblocks_tested;
     x_.skip = false;
-    *intra_error = kVp8WorstCost;
     vp8_set_mode(&info_, DC_PRED, INTRA_FRAME, {});
     best_info_ = info_;
     SetZeroMotionBias();
@@ -129,27 +130,24 @@ class InterDecision {
                         &result)) {
         continue;
       }
-      if (reference == INTRA_FRAME && result.cost < best_intra_cost_) {
-        best_intra_cost_ = result.cost;
-        *intra_error = result.distortion;
-      }
       if (cpi_.temporal_denoiser) RememberForDenoiser(result);
       if (result.cost < best_cost_ || x_.skip) {
         best_cost_ = result.cost;
         best_candidate_ = i;
         best_sse_ = result.sse;
         best_info_ = info_;
-        *rate = result.rate;
-        *distortion = result.distortion;
+        rate = result.rate;
+        distortion = result.distortion;
         vp8_reward_candidate(&cpi_, &x_, i);
       } else {
         vp8_punish_candidate(&cpi_, &x_, i);
       }
     }
     vp8_favour_best_candidate(&cpi_, &x_, best_candidate_, 3);
-    ++x_.error_bins[std::min(*distortion >> 7, kVp8ErrorBins - 1)];
+    ++x_.error_bins[std::min(distortion >> 7, kVp8ErrorBins - 1)];
     if (cpi_.temporal_denoiser) Denoise();
     Finish();
+    return rate;
   }
 
  private:
@@ -350,7 +348,6 @@ class InterDecision {
   int zero_motion_percent_ = 100;
   int best_cost_ = kVp8WorstCost;
   int best_candidate_ = VP8_DC;
-  int best_intra_cost_ = kVp8WorstCost;
   uint32_t best_sse_ = kNoSse;
   vp8_mode_info best_info_ = {};
   uint32_t best_zero_mv_sse_ = kNoSse, best_new_mv_sse_ = kNoSse;
@@ -358,10 +355,9 @@ class InterDecision {
 
 }  // namespace
 
-void vp8_pick_inter_mode(vp8_comp* cpi, vp8_macroblock* x, int recon_y_offset, int recon_uv_offset,
-                         int* rate, int* distortion, int* intra_error, int mb_row, int mb_col) {
-  InterDecision(cpi, x, recon_y_offset, recon_uv_offset, mb_row, mb_col)
-      .Run(rate, distortion, intra_error);
+int vp8_pick_inter_mode(vp8_comp* cpi, vp8_macroblock* x, int recon_y_offset, int recon_uv_offset,
+                        int mb_row, int mb_col) {
+  return InterDecision(cpi, x, recon_y_offset, recon_uv_offset, mb_row, mb_col).Run();
 }
 
 int vp8_pick_intra_mode(vp8_comp* /*cpi*/, vp8_macroblock* x) {

@@ -89,9 +89,8 @@ void SetCandidates(vp8_speed_features* sf, int speed) {
 
 void SetRealTimeFeatures(vp8_speed_features* sf, int speed) {
   sf->optimize_coefficients = false;
-  sf->recode_loop = false;
   if (speed > 0) {
-    sf->improved_quantizer = sf->improved_transform = false;
+    sf->improved_quantizer = false;
     sf->fast_quantizer_for_pick = true;
     sf->no_skip_4x4_search = false;
     sf->first_step = 1;
@@ -161,7 +160,7 @@ void vp8_set_speed_features(vp8_comp* cpi) {
   const bool real_time = cpi->compressor_speed == kRealTime;
 
   sf = {};
-  sf.RD = sf.improved_quantizer = sf.improved_transform = sf.auto_filter = sf.recode_loop = true;
+  sf.RD = sf.improved_quantizer = sf.auto_filter = true;
   sf.quarter_pixel_search = sf.half_pixel_search = sf.iterative_sub_pixel = true;
   sf.optimize_coefficients = sf.no_skip_4x4_search = sf.improved_mv_prediction = true;
   sf.search_method = VP8_NSTEP;
