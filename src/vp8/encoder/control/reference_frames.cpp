@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <utility>
 
 #include "vp8/encoder/control/frame_ids.h"
 #include "vp8/encoder/macroblock/temporal_denoiser.h"
@@ -40,19 +41,20 @@ void CopyReference(vp8_comp* cpi, vp8_reference_frame from, vp8_reference_frame 
 void UpdateDenoiser(vp8_comp* cpi) {
   vp8_denoiser& denoiser = *cpi->temporal_denoiser;
   const vp8_common& cm = cpi->common;
+  yv12_buffer_config* const averages = denoiser.running_average;
   if (cm.frame_type == VP8_KEY_FRAME) {
-    for (int i = LAST_FRAME; i < VP8_REFERENCE_FRAMES; ++i) {
-      vp8_yv12_copy_frame(cpi->Source, &denoiser.running_average[i]);
-    }
+    const int references = cm.frame_id_mode ? LAST_FRAME + 1 : int{VP8_REFERENCE_FRAMES};
+    for (int i = LAST_FRAME; i < references; ++i) vp8_yv12_copy_frame(cpi->Source, &averages[i]);
   } else {
-    yv12_buffer_config* const current = &denoiser.running_average[INTRA_FRAME];
-    vp8_yv12_extend_frame_borders(current);
-    const auto follow = [&](bool changed, vp8_reference_frame reference) {
-      if (changed) vp8_yv12_copy_frame(current, &denoiser.running_average[reference]);
-    };
-    follow(cm.refresh_alt_ref_frame || cm.copy_buffer_to_arf, ALTREF_FRAME);
-    follow(cm.refresh_golden_frame || cm.copy_buffer_to_gf, GOLDEN_FRAME);
-    follow(cm.refresh_last_frame, LAST_FRAME);
+    const bool alt_ref = cm.refresh_alt_ref_frame || cm.copy_buffer_to_arf;
+    const bool golden = cm.refresh_golden_frame || cm.copy_buffer_to_gf;
+    if (alt_ref || golden || cm.refresh_last_frame) {
+      vp8_yv12_extend_frame_borders(&averages[INTRA_FRAME]);
+    }
+    if (alt_ref) vp8_yv12_copy_frame(&averages[INTRA_FRAME], &averages[ALTREF_FRAME]);
+    if (golden) vp8_yv12_copy_frame(&averages[INTRA_FRAME], &averages[GOLDEN_FRAME]);
+    // The next frame writes all of its own average, so it can take the old one's place.
+    if (cm.refresh_last_frame) std::swap(averages[INTRA_FRAME], averages[LAST_FRAME]);
   }
   if (cm.refresh_last_frame) denoiser.last_frame_id = cm.frame_id;
   if (cpi->config.noise_sensitivity == 4) {

@@ -55,7 +55,11 @@ void Compensate(const vp8_denoiser& denoiser, vp8_macroblock* x, uint32_t* best_
   }
   View(&xd.pre, denoiser.running_average[info.ref_frame], y_offset, uv_offset);
   View(&xd.dst, denoiser.compensated_average, y_offset, uv_offset);
-  vp8_build_inter_predictors_mb(&xd);
+  if (denoiser.mode == VP8_DENOISE_LUMA) {
+    vp8_build_inter16x16_predictors_mby(&xd, xd.dst.y_buffer, xd.dst.y_stride);
+  } else {
+    vp8_build_inter_predictors_mb(&xd);
+  }
 
   xd.pre = saved_pre;
   xd.dst = saved_dst;

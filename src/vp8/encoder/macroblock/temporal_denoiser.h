@@ -60,6 +60,7 @@ int vp8_denoiser_filter(const uint8_t* mc_average, int mc_stride, uint8_t* runni
 int vp8_denoiser_filter_uv(const uint8_t* mc_average, int mc_stride, uint8_t* running_average,
                            int avg_stride, uint8_t* signal, int signal_stride,
                            uint32_t motion_magnitude, int increase_denoising);
+void vp8_init_denoiser_filters_sse2(vp8_kernel_table* table);
 
 }  // namespace OrvanRTC
 

@@ -7,13 +7,14 @@
 
 namespace OrvanRTC {
 
-void vp8_init_encoder_kernels(vp8_kernel_table* table, CpuFeatures /*features*/) {
+void vp8_init_encoder_kernels(vp8_kernel_table* table, CpuFeatures features) {
   // The searches are built on the table's own SADs.
   table->full_search_sad = vp8_full_search_sad;
   table->refining_search_sad = vp8_refining_search_sad;
   table->diamond_search_sad = vp8_diamond_search_sad;
   table->denoiser_filter = vp8_denoiser_filter;
   table->denoiser_filter_uv = vp8_denoiser_filter_uv;
+  if (features & kCpuSse2) vp8_init_denoiser_filters_sse2(table);
 }
 
 void vp8_encoder_rtcd() {
