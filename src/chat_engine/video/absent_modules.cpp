@@ -17,10 +17,6 @@ class IdleDeviceMonitor final : public VideoDeviceMonitor {
 }  // namespace
 
 VideoCaptureModule* VideoCaptureFactory::Create(int32_t, const char*) { return nullptr; }
-VideoCaptureModule* VideoCaptureFactory::CreateExternal(int32_t, VideoCaptureInput** input) {
-  if (input) *input = nullptr;
-  return nullptr;
-}
 DeviceInfo* VideoCaptureFactory::CreateDeviceInfo(int32_t) { return nullptr; }
 
 std::unique_ptr<VideoDeviceMonitor> VideoDeviceMonitor::Create(CaptureDeviceList*,

@@ -47,12 +47,13 @@ VideoEngineImpl::VideoEngineImpl(HostEventHandler* event_handler, ChEVideoSync* 
       unpacker_(std::make_shared<ViEUnpacker>(kVideoEngineId)),
       sync_(this, audio_sync),
       remote_frames_(-1, kVideoEngineId),
-      device_monitor_(VideoDeviceMonitor::Create(nullptr, this)) {
+      device_monitor_(VideoDeviceMonitor::Create(&inputs_, this)) {
   FecSetTextSink(TraceTransportText);
   event_handler_.Set(event_handler);
   transport_.Set(&silent_transport);
   ParticipantManager::Instance().SetVideoEngineAlive(true);
   decoding_->Set(this);
+  local_frames_->SetEngine(this);
   RenderEventReceiver().Set(this);
   SetPushedPictureReceiver(this);
 }
@@ -181,6 +182,7 @@ VideoEngineImpl::~VideoEngineImpl() {
   terminate();
   receiving_.Set(nullptr);
   decoding_->Set(nullptr);
+  local_frames_->SetEngine(nullptr);
   RenderEventReceiver().Remove(this);
   unpacker_->SetDataCallback(nullptr);
   unpacker_->SetBackChannelObserver(nullptr);

@@ -20,6 +20,8 @@
 #include "chat_engine/video/engine/video_packer.h"
 #include "chat_engine/video/host/video_registrations.h"
 #include "chat_engine/video/receiving/video_unpacker.h"
+#include "chat_engine/video/sources/input_manager.h"
+#include "chat_engine/video/sources/local_frame_observer.h"
 #include "chat_engine/video/users/participant_manager.h"
 #include "chat_engine/video/users/receive_rate_observer.h"
 #include "chat_engine/video/users/sync_module.h"
@@ -177,7 +179,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   int32_t setCameraParameter(const char* name, const char* value) override;
   void OnVideoDeviceChange(const char* device_unique_id_utf8, int32_t state) override;
 
-  // --- host/absent_operations.cpp: sources, views and statistics, which do not stand yet ---
+  // --- sources/ ---
   int32_t startCapture(const CaptureRequest* wanted) override;
   int32_t stopCapture() override;
   int32_t getCaptureDeviceCount() override;
@@ -185,15 +187,19 @@ class VideoEngineImpl final : public VideoEngineControl,
                                int32_t id_size) override;
   int32_t setCaptureDeviceById(const char* id) override;
   int32_t setCaptureDevice(int32_t index) override;
-  void reportStatistics() override;
   int32_t EnableLocalVideoCapture(bool enable) override;
   int32_t setScreenCaptureWindow(int32_t window) override;
   int32_t startScreenCapture(bool is_window) override;
   int32_t stopScreenCapture() override;
+  const char* getCurrentCameraId() override;
+  // What the capturer asks: the size and rate that the encoder takes. 0 or -1.
+  int32_t GetPreferedFrameSettings(int32_t* width, int32_t* height, int32_t* frame_rate);
+
+  // --- host/statistics.cpp ---
+  void reportStatistics() override;
   int32_t setLargeGroupVideoMode(bool enable) override;
   const char* getUserVideoStatus(uint32_t uid) override;
   const char* getStatusText() override;
-  const char* getCurrentCameraId() override;
 
  private:
   // Remote pictures on their way to the views; the target is the uid.
@@ -246,7 +252,27 @@ class VideoEngineImpl final : public VideoEngineControl,
   void switchStream(uint32_t uid, int32_t stream);
   void chooseStreams();
 
-  // --- sources, in absent_operations.cpp so far ---
+  // --- sources/ ---
+  // What the source and the settings were before the screen or a window was shared.
+  struct SavedSource {
+    bool runs = false;  // the share
+    int32_t device = 0;
+    bool was_capturing = false;
+    int32_t width = 0;
+    int32_t height = 0;
+    int32_t max_bitrate = 0;
+  };
+  int32_t CreateSource(int32_t* capture_id);
+  int32_t StartSource(int32_t capture_id, const CaptureRequest* wanted);
+  void ReadOrientation();
+  void PrepareStreams();
+  int32_t StopSource();
+  void DestroySource();
+  int32_t ChangeDevice(int32_t index);  // the result of the new start, if there was one
+  SavedSource BeforeShare();
+  void EndShare();
+  void SetCameraId(const char* id);
+  std::string CameraId();
   std::shared_ptr<ViEFrameProviderBase> LocalFrames();  // of the running capture device, or null
   void SetCapturerSize(int32_t width, int32_t height);
   void GetCapturedSize(int32_t* width, int32_t* height);
@@ -283,6 +309,9 @@ class VideoEngineImpl final : public VideoEngineControl,
   ViESyncModule sync_;
   RemoteFrames remote_frames_;
   ViERenderManager renderers_{kVideoEngineId};
+  ViEInputManager inputs_{kVideoEngineId, process_thread_.get()};
+  const std::shared_ptr<LocalFrameObserver<VideoEngineImpl>> local_frames_ =
+      std::make_shared<LocalFrameObserver<VideoEngineImpl>>();
   std::unique_ptr<VideoDeviceMonitor> device_monitor_;
 
   std::unique_ptr<BitrateController> bitrate_controller_;
@@ -328,6 +357,10 @@ class VideoEngineImpl final : public VideoEngineControl,
   std::atomic<bool> capturing_{false};
   std::atomic<int32_t> capture_id_{-1};
   std::atomic<bool> prefer_capture_size_{true};
+  std::atomic<intptr_t> shared_window_{0};
+  std::mutex source_lock_;  // guards the next two; taken alone
+  std::string camera_id_;
+  SavedSource before_share_;
   std::atomic<bool> remote_video_started_{false};
   std::atomic<bool> remote_rendering_{false};
   std::atomic<bool> local_rendering_{false};

@@ -1,0 +1,423 @@
+// Starts, stops and changes the local source: cameras, the screen, a window.
+#include <algorithm>
+#include <cstring>
+
+#include "chat_engine/video/engine/video_engine_impl.h"
+#include "common/numbers.h"
+#include "engine_profile/engine_profile.h"
+#include "modules/vbfec/back_channel/bc_manager.h"
+
+namespace OrvanRTC {
+namespace {
+
+enum Event : int32_t {
+  kCaptureSwitchedOn = 0x2000001,
+  kCaptureSwitchedOff = 0x2000002,
+  kReceiveOnly = 0x2000003,
+  kCapturesAlready = 0x2000004,
+  kSourceNotCreated = 0x2000005,
+  kNoCamera = 0x2000006,
+  kNoCameraAvailable = 0x2000007,
+  kCameraNotCreated = 0x2000008,
+  kStartFindsNoSource = 0x2000009,
+  kSourceNotObserved = 0x200000A,
+  kSourceNotStarted = 0x200000B,
+  kNotCapturing = 0x200000C,
+  kStopFindsNoSource = 0x200000D,
+  kSourceNotStopped = 0x200000E,
+};
+
+constexpr int32_t kNoCameraResult = -1501;
+constexpr int32_t kEngineFedDevice = 1024;
+constexpr int32_t kScreenDevice = 2048;
+constexpr int32_t kWindowDevice = 2049;
+
+bool IsShare(int32_t device) { return device == kScreenDevice || device == kWindowDevice; }
+
+// A share is sent with at most 1280 pixels on its longer side.
+PictureSize FitShare(PictureSize size) {
+  constexpr int32_t kLongestSide = 1280;
+  int32_t& longer = size.width < size.height ? size.height : size.width;
+  int32_t& shorter = size.width < size.height ? size.width : size.height;
+  if (longer > kLongestSide) {
+    shorter = FloatToInt32(static_cast<float>(shorter) / static_cast<float>(longer) * kLongestSide);
+    longer = kLongestSide;
+  }
+  return {size.width & ~3, size.height & ~3};
+}
+
+#define VIDEO_ENGINE "orvan::media::VideoEngine::"
+
+}  // namespace
+
+int32_t VideoEngineImpl::startCapture(const CaptureRequest* wanted) {
+  constexpr char kName[] = VIDEO_ENGINE "startCapture";
+  const bool host_pushes = ExternalSourceRotation().has_value();
+  if (host_pushes) {
+    trace_.Error("[MYDEBUG]: external video source is used. Do not call %s", kName);
+  } else {
+    trace_.Error("[MYDEBUG]: external video source is not used");
+  }
+  const bool local_enabled = participants_.AddParticipant(0)->enabled;
+  trace_.Info("%s: device? %d init? %d local enabled? %d capturing? %d rendering? %d", kName,
+              capture_device_index_.load(), inited_.load(), local_enabled, capturing_.load(),
+              local_rendering_.load());
+  if (!CheckInit("startCapture")) return -1;
+  if (ProfileBool("receiveMode", false)) {
+    trace_.Info("%s: Receive Only Mode, capture turned off.", kName);
+    PostEvent(kReceiveOnly);
+    return 0;
+  }
+  if (capturing_.exchange(true)) {
+    PostEvent(kCapturesAlready);
+    return 0;
+  }
+  int32_t capture_id = -1;
+  int32_t result = CreateSource(&capture_id);
+  if (result == 0) {
+    capture_id_ = capture_id;
+    if (!host_pushes) result = StartSource(capture_id, wanted);
+  }
+  if (result != 0) {
+    DestroySource();
+    capturing_ = false;
+    return result;
+  }
+  trace_.Info("%s: startCapture success", kName);
+  PrepareStreams();
+  RequestEncodeKeyFrame();
+  sending_module_->RegisterCodecObserver(this);
+  unpacker_->ResetAllBackChannels();
+  restartLocalRender();
+  return 0;
+}
+
+int32_t VideoEngineImpl::CreateSource(int32_t* capture_id) {
+  constexpr char kName[] = VIDEO_ENGINE "startCapture";
+  const int32_t device = capture_device_index_;
+  const auto check = [&](int32_t result, const char* operation) {
+    if (result == 0) return 0;
+    PostEvent(kSourceNotCreated);
+    trace_.Error("%s: %s (%d) failed", kName, operation, device);
+    return -1;
+  };
+  if (device == kEngineFedDevice) {
+    return check(inputs_.CreateExternalCaptureDevice(capture_id), "CreateCaptureDevice");
+  }
+  if (device == kScreenDevice) {
+    return check(inputs_.CreateScreenCaptureDevice(capture_id), "CreateScreenCaptureDevice");
+  }
+  if (device == kWindowDevice) {
+    return check(inputs_.CreateWindowCaptureDevice(capture_id, shared_window_),
+                 "CreateWindowCaptureDevice");
+  }
+  if (inputs_.NumberOfCaptureDevices() < 1) {
+    PostEvent(kNoCamera);
+    trace_.Error("%s: no video capture devices found on this device", kName);
+    return -1;
+  }
+  char name[kCaptureNameLength] = "";
+  char id[kCaptureUniqueIdLength] = "";
+  inputs_.GetDeviceName(static_cast<uint32_t>(device), name, sizeof(name), id, sizeof(id));
+  SetCameraId(id);
+  const int32_t result =
+      id[0] ? inputs_.CreateCaptureDevice(id, capture_id) : int32_t{kCaptureDeviceNotFound};
+  if (result == 0) return 0;
+  if (result == kNoCaptureDevicesAvailable) {
+    PostEvent(kNoCameraAvailable);
+    return kNoCameraResult;
+  }
+  PostEvent(kCameraNotCreated);
+  trace_.Error("%s: CreateCaptureDevice (%d : %s) failed", kName, device, name);
+  return -1;
+}
+
+int32_t VideoEngineImpl::StartSource(int32_t capture_id, const CaptureRequest* wanted) {
+  constexpr char kName[] = VIDEO_ENGINE "startCapture";
+  const int32_t device = capture_device_index_;
+  const std::shared_ptr<ViECapturer> capturer = inputs_.Capture(capture_id);
+  if (!capturer) {
+    PostEvent(kStartFindsNoSource);
+    trace_.Error("%s: Capture device %d doesn't exist", kName, capture_id);
+    return -1;
+  }
+  if (capturer->RegisterFrameCallback(0, local_frames_) != 0) {
+    PostEvent(kSourceNotObserved);
+    trace_.Error("%s: Capture device RegisterFrameCallback failed", kName);
+    return -1;
+  }
+  if (IsShare(device)) {
+    const PictureSize size = FitShare(capturer->SourceSize());
+    target_width_ = size.width;
+    target_height_ = size.height;
+    max_bitrate_ = size.width * size.height / 230400 * 300000;
+  }
+  const int32_t width = target_width_;
+  const int32_t height = target_height_;
+  setCodec(codec_index_, width, height);
+  setMaxVideoBitrate(max_bitrate_);
+  if (prefer_capture_size_) capturer->SetTargetSize(width, height);
+  capturer->SetFrameRateCap(true);
+
+  CaptureRequest request;
+  if (wanted) {
+    request = *wanted;
+  } else {
+    request.width = width > 1280 || height > 720 ? 1920 : width > 640 || height > 480 ? 1280 : 640;
+    request.height = request.width == 640 ? 480 : request.width * 9 / 16;
+    request.max_frame_rate = target_frame_rate_;
+    trace_.Info("Wanted %dx%d @%d fps", request.width, request.height, request.max_frame_rate);
+  }
+  const int32_t result = capturer->Start(request);
+  ReadOrientation();
+  if (result == 0) return 0;
+  PostEvent(kSourceNotStarted);
+  trace_.Error("%s: Capture device start failed", kName);
+  return -1;
+}
+
+// Shares keep the base of the camera before them.
+void VideoEngineImpl::ReadOrientation() {
+  const int32_t device = capture_device_index_;
+  if (device == kEngineFedDevice) {
+    if (ProfileBool("zuapp", false)) orientation_base_ = 270;
+    return;
+  }
+  if (IsShare(device)) return;
+  int32_t degrees = orientation_base_;
+  if (inputs_.GetOrientation(CameraId().c_str(), &degrees) == 0) {
+    orientation_base_ = degrees;
+  } else {
+    trace_.Error("%s: GetOrientation %d failed", VIDEO_ENGINE "startCapture", device);
+  }
+}
+
+// What receivers and protection start with when a source does.
+void VideoEngineImpl::PrepareStreams() {
+  rtp_rtcp_->SetPacedSending(false);
+  if (CustomCodecModeFlag) {
+    const std::shared_ptr<BcManager>& manager = BcManager::GetInstance();
+    manager->Reset();
+    single_stream_ = !large_group_;
+    BcManager::SetDualStreamMode(large_group_);
+    trace_.Info("%s: %s", VIDEO_ENGINE "startCapture",
+                large_group_ ? "dual streams" : "single stream");
+    manager->SetFecMode(fec_mode_);
+    if (max_bitrate_supported_ > 0) setMaxVideoBitrate(max_bitrate_supported_);
+  } else if (max_bitrate_supported_ > 0) {
+    packer_->pacer()->UpdateBitrate(max_bitrate_supported_ / 1000, 0, 0);
+  }
+  load_timer_ms_ = -1;
+  load_state_ = 1;
+}
+
+void VideoEngineImpl::DestroySource() {
+  const int32_t capture_id = capture_id_.exchange(-1);
+  if (const std::shared_ptr<ViECapturer> capturer = inputs_.Capture(capture_id)) {
+    if (capturer->IsFrameCallbackRegistered(local_frames_.get())) {
+      capturer->DeregisterFrameCallback(local_frames_.get());
+    }
+    inputs_.DestroyCaptureDevice(capture_id);
+  }
+}
+
+int32_t VideoEngineImpl::stopCapture() {
+  const int32_t result = StopSource();
+  if (result == 0 && !capturing_) EndShare();
+  return result;
+}
+
+int32_t VideoEngineImpl::StopSource() {
+  constexpr char kName[] = VIDEO_ENGINE "stopCapture";
+  if (!CheckInit("stopCapture")) return -1;
+  if (!capturing_) {
+    PostEvent(kNotCapturing);
+    trace_.Warning("%s: VideoEngine haven't startCapture", kName);
+    return 0;
+  }
+  const int32_t capture_id = capture_id_;
+  const std::shared_ptr<ViECapturer> capturer = inputs_.Capture(capture_id);
+  if (!capturer) {
+    PostEvent(kStopFindsNoSource);
+    trace_.Error("%s: Capture device %d doesn't exist", kName, capture_id);
+    return -1;
+  }
+  if (capturer->Stop() != 0) {
+    PostEvent(kSourceNotStopped);
+    trace_.Warning("%s: Capture device stop failed", kName);
+  }
+  DestroySource();
+  trace_.Info("%s: stopCapture success", kName);
+  capturing_ = false;
+  rtp_rtcp_->SetPacedSending(false);
+  sending_module_->ClearStreams();
+  return 0;
+}
+
+int32_t VideoEngineImpl::EnableLocalVideoCapture(bool enable) {
+  trace_.Info("%s: enable=%d", VIDEO_ENGINE "EnableLocalVideoCapture", enable);
+  PostEvent(enable ? kCaptureSwitchedOn : kCaptureSwitchedOff);
+  if (enable) return startCapture(nullptr);
+  stopLocalRender();
+  return stopCapture();
+}
+
+int32_t VideoEngineImpl::ChangeDevice(int32_t index) {
+  if (index == capture_device_index_) return 0;
+  const bool was_capturing = capturing_;
+  if (was_capturing) {
+    stopLocalRender();
+    StopSource();
+  }
+  if (!IsShare(index)) EndShare();
+  capture_device_index_ = index;
+  if (!was_capturing) return 0;
+  const int32_t result = startCapture(nullptr);
+  if (result == 0) doStartLocalRender();
+  return result;
+}
+
+int32_t VideoEngineImpl::setCaptureDevice(int32_t index) {
+  trace_.Info("%s: index=%d", VIDEO_ENGINE "setCaptureDevice", index);
+  ChangeDevice(index);
+  return 0;
+}
+
+int32_t VideoEngineImpl::setCaptureDeviceById(const char* id) {
+  const int32_t count = getCaptureDeviceCount();
+  for (int32_t i = 0; i < count; ++i) {
+    char name[kCaptureNameLength] = "";
+    char device_id[kCaptureUniqueIdLength] = "";
+    if (getCaptureDeviceName(i, name, sizeof(name), device_id, sizeof(device_id)) != 0) continue;
+    if (id && strcmp(id, device_id) != 0) continue;
+    setCaptureDevice(i);
+    SetCameraId(device_id);
+    return 0;
+  }
+  return -1;
+}
+
+int32_t VideoEngineImpl::getCaptureDeviceCount() { return inputs_.NumberOfCaptureDevices(); }
+
+int32_t VideoEngineImpl::getCaptureDeviceName(int32_t index, char* name, int32_t name_size,
+                                              char* id, int32_t id_size) {
+  if (index < 0 || !name || !id || name_size < 1 || id_size < 1) return -1;
+  return inputs_.GetDeviceName(static_cast<uint32_t>(index), name, static_cast<uint32_t>(name_size),
+                               id, static_cast<uint32_t>(id_size));
+}
+
+void VideoEngineImpl::SetCameraId(const char* id) {
+  std::lock_guard<std::mutex> guard(source_lock_);
+  camera_id_ = id;
+}
+
+std::string VideoEngineImpl::CameraId() {
+  std::lock_guard<std::mutex> guard(source_lock_);
+  return camera_id_;
+}
+
+const char* VideoEngineImpl::getCurrentCameraId() {
+  char name[kCaptureNameLength] = "";
+  char id[kCaptureUniqueIdLength] = "";
+  if (getCaptureDeviceName(capture_device_index_, name, sizeof(name), id, sizeof(id)) == 0) {
+    SetCameraId(id);
+  }
+  static thread_local std::string text;
+  text = CameraId();
+  return text.c_str();
+}
+
+int32_t VideoEngineImpl::setScreenCaptureWindow(int32_t window) {
+  shared_window_ = window;
+  return 0;
+}
+
+int32_t VideoEngineImpl::startScreenCapture(bool is_window) {
+  const int32_t device = is_window ? kWindowDevice : kScreenDevice;
+  if (!BeforeShare().runs) {
+    std::lock_guard<std::mutex> guard(source_lock_);
+    before_share_ = {true,          capture_device_index_, capturing_,
+                     target_width_, target_height_,        max_bitrate_};
+  } else if (device == capture_device_index_ && capturing_) {
+    if (!is_window) return 0;
+    const std::shared_ptr<ViECapturer> capturer = inputs_.Capture(capture_id_);
+    if (capturer && capturer->SelectWindow(shared_window_)) return 0;
+    PostEvent(kSourceNotCreated);
+    return -1;
+  }
+  const bool was_capturing = capturing_;
+  int32_t result = ChangeDevice(device);
+  if (!was_capturing) result = startCapture(nullptr);
+  if (result != 0) stopScreenCapture();  // back to what was sent before
+  return result;
+}
+
+int32_t VideoEngineImpl::stopScreenCapture() {
+  const SavedSource before = BeforeShare();
+  if (!before.runs) return 0;
+  if (capturing_) {
+    stopLocalRender();
+    StopSource();
+  }
+  EndShare();
+  if (!before.was_capturing) return 0;
+  const int32_t result = startCapture(nullptr);
+  if (result == 0) doStartLocalRender();
+  return result;
+}
+
+VideoEngineImpl::SavedSource VideoEngineImpl::BeforeShare() {
+  std::lock_guard<std::mutex> guard(source_lock_);
+  return before_share_;
+}
+
+// The settings of the former source come back.
+void VideoEngineImpl::EndShare() {
+  std::lock_guard<std::mutex> guard(source_lock_);
+  if (!std::exchange(before_share_.runs, false)) return;
+  capture_device_index_ = before_share_.device;
+  target_width_ = before_share_.width;
+  target_height_ = before_share_.height;
+  max_bitrate_ = before_share_.max_bitrate;
+  shared_window_ = 0;
+}
+
+int32_t VideoEngineImpl::GetPreferedFrameSettings(int32_t* width, int32_t* height,
+                                                  int32_t* frame_rate) {
+  constexpr char kName[] = VIDEO_ENGINE "GetPreferedFrameSettings";
+  trace_.DebugInfo("%s", kName);
+  VideoCodec codec;
+  if (sending_module_->SendCodec(&codec) != 0) {
+    trace_.Error("%s: Could not get VCM send codec", kName);
+    return -1;
+  }
+  *width = codec.width;
+  *height = codec.height;
+  *frame_rate = codec.max_frame_rate;
+  // Many cameras have no wide formats of these sizes.
+  const auto is = [&](int32_t longer, int32_t shorter) {
+    return std::max(*width, *height) == longer && std::min(*width, *height) == shorter;
+  };
+  if (prefer_capture_size_ && (is(640, 360) || is(512, 320))) {
+    *width = 640;
+    *height = 480;
+  }
+  return 0;
+}
+
+std::shared_ptr<ViEFrameProviderBase> VideoEngineImpl::LocalFrames() {
+  return inputs_.Capture(capture_id_);
+}
+
+void VideoEngineImpl::SetCapturerSize(int32_t width, int32_t height) {
+  if (const auto capturer = inputs_.Capture(capture_id_)) capturer->SetTargetSize(width, height);
+}
+
+void VideoEngineImpl::GetCapturedSize(int32_t* width, int32_t* height) {
+  const auto capturer = inputs_.Capture(capture_id_);
+  const PictureSize size = capturer ? capturer->CapturedSize() : PictureSize();
+  *width = std::max(size.width, 0);
+  *height = std::max(size.height, 0);
+}
+
+}  // namespace OrvanRTC

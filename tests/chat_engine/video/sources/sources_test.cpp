@@ -1,0 +1,119 @@
+// Local sources: the shape of their pictures, their pace, and what the host hears of them.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "chat_engine/video/sources/capture_overuse_detector.h"
+#include "chat_engine/video/sources/picture_crop.h"
+#include "system_wrappers/trace.h"
+#include "tests/chat_engine/video/video_loop.h"
+
+namespace OrvanRTC {
+namespace {
+
+TEST(PictureCrop, KeepsTheLargestPartOfTheWantedShape) {
+  const struct {
+    PictureSize captured, target, crop;
+  } cases[] = {{{640, 480}, {640, 360}, {640, 360}},
+               {{1280, 720}, {640, 480}, {960, 720}},
+               {{1280, 720}, {640, 360}, {1280, 720}},
+               {{640, 480}, {}, {}},
+               {{}, {640, 360}, {}},
+               {{480, 640}, {360, 640}, {360, 640}}};
+  for (const auto& c : cases) EXPECT_EQ(CropSize(c.captured, c.target), c.crop);
+}
+
+TEST(PictureCrop, TakesTheMiddle) {
+  I420VideoFrame source, cut;
+  ASSERT_EQ(source.AllocateEmpty(21, 15, 32, 16, 16), 0);
+  for (int y = 0; y < 15; ++y) {
+    for (int x = 0; x < 21; ++x)
+      source.Buffer(kYPlane)[32 * y + x] = static_cast<uint8_t>(10 * y + x);
+  }
+  for (int i = 0; i < 16 * 8; ++i) source.Buffer(kUPlane)[i] = source.Buffer(kVPlane)[i] = i & 0xFF;
+  source.SetTimestamp(5);
+  source.SetRenderTimeMs(6);
+  ASSERT_TRUE(CropCenter(source, {16, 12}, &cut));  // odd differences
+  EXPECT_EQ(cut.Buffer(kYPlane)[0], 10 * 1 + 2);
+  EXPECT_EQ(cut.Buffer(kYPlane)[cut.Stride(kYPlane) * 11 + 15], 10 * 12 + 17);
+  EXPECT_EQ(cut.Buffer(kUPlane)[0], 16 * 1 + 1);
+  EXPECT_EQ(cut.Buffer(kVPlane)[cut.Stride(kVPlane) * 5 + 7], 16 * 6 + 8);
+  EXPECT_EQ(cut.Timestamp(), 5u);
+  EXPECT_EQ(cut.RenderTimeMs(), 6);
+}
+
+class RampUpDelays : public TraceCallback {
+ public:
+  void Print(uint32_t, const char* text, int) override {
+    if (const char* found = strstr(text, "rampup delay: ")) last = atoi(found + 14);
+  }
+  int last = 0;
+};
+
+TEST(CaptureOveruseDetector, WaitsLongerAfterEachRampUpThatFailed) {
+  RampUpDelays delays;
+  Trace::Acquire();
+  Trace::SetTraceCallback(&delays);
+  const uint32_t levels = Trace::LevelFilter();
+  Trace::SetLevelFilter(kTraceDebugInfo);
+  SettableClock clock(100000);
+  CaptureOveruseDetector detector(&clock);
+  const auto capture = [&](int seconds, bool evenly) {
+    for (int i = 0; i < 30 * seconds; ++i) {
+      clock.AdvanceMs(evenly ? 33 : i % 2 ? 20 : 100);
+      detector.FrameCaptured(640, 360);
+      if (detector.TimeUntilNextProcess() <= 0) detector.Process();
+    }
+    Trace::Flush();
+    return delays.last;
+  };
+  EXPECT_EQ(capture(15, true), 10000) << "ramps up quickly at first";
+  std::vector<int> after_overuse;
+  for (int i = 0; i < 4; ++i) {
+    after_overuse.push_back(capture(25, false));
+    for (int k = 0; k < 40 && capture(5, true) != 10000;) ++k;  // until it dares again
+  }
+  EXPECT_EQ(after_overuse, (std::vector<int>{60000, 120000, 120000, 120000}));
+  Trace::SetLevelFilter(levels);
+  Trace::SetTraceCallback(nullptr);
+  Trace::Release();
+}
+
+TEST(CaptureControl, SourcesStartStopAndRefuseWithAnEventEach) {
+  VideoLoop loop;
+  EXPECT_EQ(loop.engine->startCapture(nullptr), -1) << "not inited";
+  ASSERT_EQ(loop.engine->init(), 0);
+  SetExternalVideoSource(nullptr);
+  loop.Begin();
+  const auto heard = [&](int32_t event) {
+    const int count = static_cast<int>(std::ranges::count(loop.events, event));
+    loop.events.clear();
+    return count;
+  };
+  for (int i = 0; i < 50; ++i) {
+    ASSERT_EQ(loop.engine->setCaptureDevice(7), 0);  // there is no such camera
+    ASSERT_EQ(loop.engine->startCapture(nullptr), -1);
+    ASSERT_FALSE(loop.engine->isCapturing());
+  }
+  loop.events.clear();
+  EXPECT_EQ(loop.engine->stopCapture(), 0);
+  EXPECT_EQ(heard(0x200000C), 1);
+
+  loop.engine->setCaptureDevice(1024);
+  ASSERT_EQ(loop.engine->startCapture(nullptr), 0);
+  EXPECT_TRUE(loop.engine->isCapturing());
+  EXPECT_EQ(loop.engine->startCapture(nullptr), 0);
+  EXPECT_EQ(heard(0x2000004), 1);
+  EXPECT_TRUE(loop.WaitFor([&] { return loop.pictures >= 3; }));
+  EXPECT_EQ(loop.last_luma, 16) << "black, as nothing is fed";
+  EXPECT_EQ(loop.last_width, 640);
+
+  EXPECT_EQ(loop.engine->stopCapture(), 0);
+  EXPECT_FALSE(loop.engine->isCapturing());
+  loop.End();
+}
+
+}  // namespace
+}  // namespace OrvanRTC
