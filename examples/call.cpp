@@ -44,7 +44,7 @@ struct Options {
 
 constexpr int kMostUsers = kMostCallUsers, kMostSeconds = 3600, kMostJitterMs = 10000;
 constexpr VideoSize kUsualVideo = {640, 360};
-constexpr int kMostRawVideoUsers = 4;  // pictures without a codec are a heavy load
+constexpr int kMostVideoUsers = 4;  // by default: each more is a heavy load for one machine
 constexpr int kDeviceRates[] = {8000, 16000, 32000, 44100, 48000, 96000};
 
 int Fail(const std::string& message) {
@@ -121,7 +121,7 @@ bool ParseOptions(int argc, char** argv, Options* options) {
 bool ReadVideoSize(const Options& options, VideoSize* size) {
   if (options.video == "off") return true;
   if (options.video.empty()) {
-    if (options.users <= kMostRawVideoUsers) *size = kUsualVideo;
+    if (options.users <= kMostVideoUsers) *size = kUsualVideo;
     return true;
   }
   char rest;
@@ -130,9 +130,7 @@ bool ReadVideoSize(const Options& options, VideoSize* size) {
     Fail("--video takes a size such as 640x360, or off");
     return false;
   }
-  const std::string problem = VideoSizeProblem(*size);
-  if (!problem.empty()) Fail(problem);
-  return problem.empty();
+  return true;
 }
 
 // Empty when the file is no JSON object.

@@ -11,31 +11,17 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// Without a codec a picture travels as it is, and a frame has at most 255 packets.
-constexpr int kMostRawBytes = 254 * 1363 - 4;
-constexpr size_t kPacketHeader = 20;  // of the engine's own packets
 constexpr size_t kClipPictures = 3 * kCallPicturesPerSecond;
 constexpr int kCheckUsersEvery = 2 * kCallPicturesPerSecond;  // pictures
 
 double Now() { return std::chrono::duration<double>(Clock::now().time_since_epoch()).count(); }
 
-// A picture that no codec has touched begins with its size.
-bool IsRaw(const OrvanRTC::VideoPacketInfo& packet, const VideoSize& size) {
-  if (packet.length < kPacketHeader + 4) return false;
-  const uint8_t* const begin = packet.data + kPacketHeader;
-  return (begin[0] << 8 | begin[1]) == size.width && (begin[2] << 8 | begin[3]) == size.height;
-}
-
 }  // namespace
-
-std::string VideoSizeProblem(const VideoSize& size) {
-  if (size.width * size.height * 3 / 2 <= kMostRawBytes) return "";
-  return "there is no video codec yet, and without one pictures of more than 640x360 do not fit";
-}
 
 bool CallVideo::Enable(OrvanRTC::ChatEngine* engine) {
   if (engine->EnableVideo() != 0) return false;
   video_ = engine->GetVideoEngine();
+  if (video_->setCodecResolution(size_.width, size_.height) != 0) return false;
   video_->setHostVideoTransport(this);
   registerVideoFrameObserver(this);
   registerVideoSource(&camera_);
@@ -86,7 +72,6 @@ int32_t CallVideo::SendVideoPacket(const OrvanRTC::VideoPacketInfo* info) {
   packet.video = *info;
   packet.length = info->length;
   memcpy(packet.data, info->data, info->length);
-  if (info->packet_index == 0) is_raw_ = IsRaw(*info, size_);
   codec_ = info->codec;
   bytes_sent_ += info->length;
   Queue(packet);
@@ -166,8 +151,7 @@ bool CallVideo::WriteFiles(const std::string& folder) const {
 VideoReport CallVideo::Report() const {
   static constexpr const char* kCodecs[] = {"none", "VP8 (RTP)", "H.264 (RTP)", "VP8", "H.264"};
   VideoReport report{};
-  snprintf(report.codec, sizeof(report.codec), "%s",
-           is_raw_ ? "raw pictures, no codec yet" : kCodecs[std::clamp(codec_.load(), 0, 4)]);
+  snprintf(report.codec, sizeof(report.codec), "%s", kCodecs[std::clamp(codec_.load(), 0, 4)]);
   report.pictures_sent = pictures_sent_;
   report.kbit_per_second = 8 * static_cast<double>(bytes_sent_) / 1000 / (end_ - begin_);
   for (const auto& [uid, seen] : seen_) {

@@ -26,9 +26,6 @@ struct VideoSize {
   int height = 0;
 };
 
-// Empty, or why pictures of this size cannot be sent.
-std::string VideoSizeProblem(const VideoSize& size);
-
 struct SeenVideo {
   int32_t pictures;
   double first_after_ms;  // from the begin of the call
@@ -82,8 +79,7 @@ class CallVideo final : public OrvanRTC::HostVideoTransport, public OrvanRTC::Vi
   std::atomic<int64_t> bytes_sent_{0};
   std::atomic<int32_t> pictures_sent_{0};
   std::atomic<int32_t> codec_{0};  // as the packets say
-  std::atomic<bool> is_raw_{false};
-  double begin_ = 0, end_ = 0;  // seconds
+  double begin_ = 0, end_ = 0;     // seconds
   std::thread camera_thread_, sender_, receiver_;
 
   std::mutex queue_lock_;
