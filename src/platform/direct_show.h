@@ -15,6 +15,7 @@ namespace OrvanRTC {
 
 constexpr HRESULT VFW_S_NO_MORE_ITEMS = 0x00040103;
 constexpr HRESULT VFW_S_STATE_INTERMEDIATE = 0x00040268;
+constexpr HRESULT VFW_E_ALREADY_CONNECTED = ResultCode(0x80040204);
 constexpr HRESULT VFW_E_NO_ACCEPTABLE_TYPES = ResultCode(0x80040207);
 constexpr HRESULT VFW_E_NOT_CONNECTED = ResultCode(0x80040209);
 constexpr HRESULT VFW_E_WRONG_STATE = ResultCode(0x80040227);
@@ -281,6 +282,7 @@ class PLATFORM_API CBaseFilter : public ComObject<IBaseFilter> {
   virtual IPin* GetPin(int index) = 0;  // null: there is none
 
   FILTER_STATE State() const { return state_; }
+  const IGraphBuilder* Graph() const { return graph_; }
 
  protected:
   std::recursive_mutex filter_lock_;

@@ -2,6 +2,8 @@
 
 #include <pthread.h>
 #include <sched.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <string>
@@ -56,6 +58,13 @@ BOOL QueryPerformanceCounter(int64_t* counter) {
 BOOL QueryPerformanceFrequency(int64_t* per_second) {
   *per_second = 10000000;
   return 1;
+}
+
+void SetThreadNameAndPriority(const char* name, int priority) {
+  constexpr int kNicenessPerStep = -5;
+  pthread_setname_np(pthread_self(), name);
+  // More time needs a right; without it all stays as it is.
+  setpriority(PRIO_PROCESS, static_cast<id_t>(gettid()), priority * kNicenessPerStep);
 }
 
 // What the thread had before it joined.

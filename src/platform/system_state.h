@@ -44,6 +44,10 @@ PLATFORM_API SHORT GetAsyncKeyState(int virtual_key);
 PLATFORM_API BOOL QueryPerformanceCounter(int64_t* counter);
 PLATFORM_API BOOL QueryPerformanceFrequency(int64_t* per_second);
 
+// Names the calling thread and asks for more or less processor time for it than others have.
+constexpr int THREAD_PRIORITY_HIGHEST = 2;
+PLATFORM_API void SetThreadNameAndPriority(const char* name, int priority);
+
 // Asks for a real-time policy for the calling thread. A thread that may not have one gets a handle
 // all the same and runs on as it is.
 struct AvTask;
