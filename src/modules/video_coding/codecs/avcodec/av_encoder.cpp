@@ -314,16 +314,6 @@ void AVEncoder::FollowSuggestion() {
 
 // --- Settings ---
 
-int32_t AVEncoder::RegisterEncodeCompleteCallback(EncodedImageCallback* callback) {
-  callback_ = callback;
-  return kVcmOk;
-}
-
-int32_t AVEncoder::RegisterCodecObserver(CodecObserver* observer) {
-  observer_ = observer;
-  return kVcmOk;
-}
-
 int32_t AVEncoder::SetTargetBitrate(int32_t frame_rate) {
   if (!main_.session) return kVcmUninitialized;
   return h264enc_control(main_.session.get(), kH264SetMaxFps, frame_rate, nullptr) < 0
@@ -353,30 +343,9 @@ int32_t AVEncoder::SetFecMode(int32_t mode, int32_t interval_ms) {
   return kVcmOk;
 }
 
-int32_t AVEncoder::AddStream(uint32_t uid, const std::shared_ptr<BcManager>& manager) {
-  receivers_.AddStream(uid, manager);
-  return kVcmOk;
-}
-
-int32_t AVEncoder::RemoveStream(uint32_t uid) {
-  receivers_.RemoveStream(uid);
-  return kVcmOk;
-}
-
-int32_t AVEncoder::ClearStreams() {
-  receivers_.ClearStreams();
-  return kVcmOk;
-}
-
 int32_t AVEncoder::SetEncoderMode(int32_t mode) {
   control_.BeginAnew(mode != 0);
   return kAnswerToMode;
-}
-
-int32_t AVEncoder::EncoderStatistics(VideoEncoderStatistics* statistics) {
-  if (!initialised_) return kVcmError;
-  counters_.Take(statistics);
-  return kVcmOk;
 }
 
 }  // namespace OrvanRTC

@@ -2,7 +2,6 @@
 #ifndef MODULES_VIDEO_CODING_CODECS_AVCODEC_AV_ENCODER_H_
 #define MODULES_VIDEO_CODING_CODECS_AVCODEC_AV_ENCODER_H_
 
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -10,34 +9,23 @@
 
 #include "h264_encoder/h264enc.h"
 #include "modules/video_coding/codecs/avcodec/call_control.h"
-#include "modules/video_coding/codecs/encoder_counters.h"
-#include "modules/video_coding/codecs/receiver_feedback_set.h"
-#include "modules/video_coding/video_codec_interface.h"
+#include "modules/video_coding/codecs/call_encoder.h"
 
 namespace OrvanRTC {
 
-// Belongs to the encode thread; only EncoderStatistics may be called on any other beside it.
-class AVEncoder final : public VideoEncoder {
+class AVEncoder final : public CallEncoder {
  public:
-  AVEncoder() = default;
-
   int32_t InitEncode(const VideoCodec* settings, int32_t cores, uint32_t max_payload_size) override;
   // Does not read the wanted types: SetEncoderMode asks for a key frame.
   int32_t Encode(const I420VideoFrame& frame, const CodecSpecificInfo* info,
                  const std::vector<VideoFrameType>& types) override;
-  int32_t RegisterEncodeCompleteCallback(EncodedImageCallback* callback) override;
   int32_t Release() override;
 
   int32_t SetTargetBitrate(int32_t frame_rate) override;
   int32_t setMaxBitrate(int32_t kbps) override;
   int32_t SetSendFecLevel(int32_t level) override;
   int32_t SetFecMode(int32_t mode, int32_t interval_ms) override;
-  int32_t RegisterCodecObserver(CodecObserver* observer) override;
-  int32_t AddStream(uint32_t uid, const std::shared_ptr<BcManager>& manager) override;
-  int32_t RemoveStream(uint32_t uid) override;
-  int32_t ClearStreams() override;
   int32_t SetEncoderMode(int32_t mode) override;
-  int32_t EncoderStatistics(VideoEncoderStatistics* statistics) override;
 
   // Without a meaning here.
   int32_t SetChannelParameters(uint32_t, int32_t) override { return kVcmOk; }
@@ -75,7 +63,6 @@ class AVEncoder final : public VideoEncoder {
   void MoveRateClass();
   void FollowSuggestion();
 
-  std::atomic<bool> initialised_{false};
   Stream main_;
   Stream second_;  // without a session when it could not be opened
   int32_t width_ = 0;
@@ -83,12 +70,8 @@ class AVEncoder final : public VideoEncoder {
   std::optional<CarriedState> carried_;  // the main encoder is to be opened anew
   I420VideoFrame second_picture_;
 
-  ReceiverFeedbackSet receivers_;
   H264CallControl control_{&receivers_};  // counts in the custom codec mode
   int32_t target_kbps_ = 0;               // counts in the standard mode
-  EncodedImageCallback* callback_ = nullptr;
-  CodecObserver* observer_ = nullptr;
-  EncoderCounters counters_;
 };
 
 }  // namespace OrvanRTC

@@ -10,9 +10,6 @@ namespace {
 
 class H264Loop : public testing::Test {
  protected:
-  H264Loop() { CustomCodecModeFlag = true; }
-  ~H264Loop() override { CustomCodecModeFlag = false; }
-
   static VideoCodec Codec() {
     VideoCodec codec;
     codec.type = kVideoCodecH264;
@@ -24,6 +21,10 @@ class H264Loop : public testing::Test {
     return codec;
   }
 
+  struct CustomMode {
+    CustomMode() { CustomCodecModeFlag = true; }
+    ~CustomMode() { CustomCodecModeFlag = false; }
+  } mode_;  // before the encoder is made
   CallLoop loop_{std::make_unique<AVEncoder>(), Codec(),
                  [] { return std::make_unique<AVDecoder>(); }};
 };
