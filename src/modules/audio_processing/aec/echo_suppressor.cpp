@@ -68,7 +68,10 @@ void EchoSuppressor::Process(const SuppressorInput& input, const DeviceModel& de
   overdrive_.Update(preferred.middle, mult_, kTargetSuppression[level_], kMinOverdrive[level_]);
   far_coherence_min_ = std::min(far_coherence_min_ + 0.0006f / static_cast<float>(mult_), 1.f);
 
-  ShapeGains(gains_, preferred.upper, overdrive_.smoothed);
+  // Who talks here would be lost together with the echo.
+  const float exponent =
+      near_is_active_ ? std::min(overdrive_.smoothed, kMinOverdrive[level_]) : overdrive_.smoothed;
+  ShapeGains(gains_, preferred.upper, exponent);
   mean_gain_ = std::accumulate(gains_, gains_ + kEchoBins, 0.f) / (kEchoBins - 1);
   mean_low_gain_ = std::accumulate(gains_, gains_ + 8, 0.f) / 8;
   FollowNearActivity();

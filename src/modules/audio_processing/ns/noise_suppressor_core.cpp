@@ -203,9 +203,11 @@ void Suppressor::EstimateNoise() {
   }
   presence_.Update(spectrum_, noise, posterior, prior);
 
-  // The quantile lies below the mean. Where nobody speaks the noise moves up to it.
+  // The quantile lies below the mean. Where nobody speaks the noise moves up to it; where that is
+  // merely doubted it hardly does, or faint words would become noise.
   for (int32_t i = 0; i < spectrum_.bins; ++i) {
-    const int64_t rate = (kQ14One - presence_.probability(i)) / 10;
+    const int64_t absence = kQ14One - presence_.probability(i);
+    const int64_t rate = ((absence * absence >> 14) * absence >> 14) / 10;
     const int64_t last = block_index_ == 0 ? std::min(noise[i], spectrum_.magnitude[i]) : noise_[i];
     noise_[i] =
         static_cast<uint32_t>(last + (((int64_t{spectrum_.magnitude[i]} - last) * rate) >> 14));

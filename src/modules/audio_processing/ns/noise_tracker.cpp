@@ -33,13 +33,20 @@ void QuantileNoise::Update(const NsSpectrum& spectrum, int32_t block_index) {
   const bool starting = block_index < kWindowBlocks;
   for (Estimate& estimate : estimates_) {
     if (estimate.counter >= kWindowBlocks) {
-      if (!starting) Publish(estimate, spectrum.bins);
+      if (!starting) {
+        std::copy_n(latest_, kMaxNsBins, noise_);
+        Publish(estimate, spectrum.bins);
+        for (int i = 0; i < kMaxNsBins; ++i) noise_[i] = std::min(noise_[i], latest_[i]);
+      }
       estimate.counter = 0;
     }
     Learn(spectrum, starting ? kSmallestStartStep : kSmallestStep, &estimate);
     ++estimate.counter;
   }
-  if (starting) Publish(estimates_[2], spectrum.bins);
+  if (starting) {
+    Publish(estimates_[2], spectrum.bins);
+    std::copy_n(latest_, kMaxNsBins, noise_);
+  }
 }
 
 void QuantileNoise::Learn(const NsSpectrum& spectrum, int32_t least_step, Estimate* estimate) {
@@ -71,7 +78,7 @@ void QuantileNoise::Learn(const NsSpectrum& spectrum, int32_t least_step, Estima
 
 void QuantileNoise::Publish(const Estimate& estimate, int32_t bins) {
   for (int32_t i = 0; i < bins; ++i) {
-    noise_[i] = NsPower2((estimate.log_quantile[i] * kLog2OfEQ12 >> 8) + kMagnitudeQ * 4096);
+    latest_[i] = NsPower2((estimate.log_quantile[i] * kLog2OfEQ12 >> 8) + kMagnitudeQ * 4096);
   }
 }
 

@@ -11,7 +11,8 @@ namespace OrvanRTC {
 constexpr int32_t kStartupBlocks = 50;  // in which the model has a say
 
 // A quarter of the time the magnitude is below the noise that this finds. Three estimates learn at
-// staggered times, each for 200 blocks, and then speak until the next one has learnt.
+// staggered times, each for 200 blocks. The lower one of the last two counts: when somebody speaks
+// without a pause, one may lie inside the speech.
 class QuantileNoise {
  public:
   QuantileNoise();
@@ -28,6 +29,7 @@ class QuantileNoise {
   void Publish(const Estimate& estimate, int32_t bins);
 
   Estimate estimates_[3];
+  uint32_t latest_[kMaxNsBins] = {};  // quantile
   uint32_t noise_[kMaxNsBins] = {};
 };
 

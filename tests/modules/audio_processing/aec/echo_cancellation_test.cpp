@@ -19,7 +19,7 @@ struct Heard {
   double in_db, out_db;
   double has_echo, far_only, output_activity;
   bool is_untouched;
-  double share_of_voice;
+  double share_of_voice, lost_voice;
 };
 
 class Canceller {
@@ -34,7 +34,7 @@ class Canceller {
   }
 
   Heard Run(double seconds) {
-    Heard heard{0, 0, 0, 0, 0, true, 0};
+    Heard heard{0, 0, 0, 0, 0, true, 0, 0};
     std::vector<int16_t> voice, heard_sound;
     const int blocks = static_cast<int>(seconds * 100);
     double in = 0, out = 0;
@@ -64,6 +64,7 @@ class Canceller {
     heard.in_db = LevelDb(in, static_cast<size_t>(blocks) * samples);
     heard.out_db = LevelDb(out, static_cast<size_t>(blocks) * samples);
     heard.share_of_voice = ShareOfVoice(voice, heard_sound);
+    heard.lost_voice = LostVoice(voice, heard_sound);
     return heard;
   }
 
@@ -128,6 +129,7 @@ TEST_P(EchoCancellationTest, RemovesTheEchoAndTellsWhoTalks) {
   EXPECT_GT(both.has_echo, 0.8);
   EXPECT_LT(both.far_only, 0.7);
   EXPECT_GT(both.output_activity, 0.4);
+  EXPECT_LT(both.lost_voice, 0.55);
 
   call.room.near_talks = false;
   call.Run(2);

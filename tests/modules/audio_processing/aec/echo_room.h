@@ -88,6 +88,26 @@ inline double ShareOfVoice(const std::vector<int16_t>& voice, const std::vector<
   return product / std::sqrt(voice_power * out_power);
 }
 
+// The share of its loud pieces, 20 ms each, of which next to nothing comes out: 0..1.
+inline double LostVoice(const std::vector<int16_t>& voice, const std::vector<int16_t>& out) {
+  constexpr size_t kLate = 112, kPiece = 320;
+  const auto power = [](auto at, size_t count) {
+    double sum = 0;
+    for (; count > 0; --count, ++at) sum += static_cast<double>(*at) * *at;
+    return sum;
+  };
+  const double mean =
+      power(voice.begin(), voice.size()) * kPiece / static_cast<double>(voice.size());
+  int pieces = 0, lost = 0;
+  for (size_t i = 0; i + kPiece + kLate <= voice.size(); i += kPiece) {
+    const double said = power(voice.begin() + i, kPiece);
+    if (said < mean / 4) continue;
+    ++pieces;
+    lost += power(out.begin() + i + kLate, kPiece) < said / 10;
+  }
+  return static_cast<double>(lost) / pieces;
+}
+
 }  // namespace OrvanRTC
 
 #endif  // TESTS_MODULES_AUDIO_PROCESSING_AEC_ECHO_ROOM_H_

@@ -115,6 +115,28 @@ TEST_F(NoiseSuppressionTest, LeavesSpeechAndCleansItsPauses) {
   EXPECT_LT(Decibels(noise_out / noise_in), -9);
 }
 
+TEST_F(NoiseSuppressionTest, LeavesFaintSoundsOfWhoNeverPauses) {
+  for (const char* language : {"en", "it"}) {
+    std::vector<int16_t> speech;
+    const std::vector<int16_t> all = RecordedSpeech(language, 30);
+    for (auto at = all.begin(); at + 160 <= all.end() && speech.size() < 160000; at += 160) {
+      if (Power({at, at + 160}) > 200 * 200) speech.insert(speech.end(), at, at + 160);
+    }
+    const double mean = Power(speech);
+    Start(16000, 1);
+    const std::vector<int16_t> out =
+        Run(Sum(speech, WhiteNoise(std::sqrt(mean / 100), speech.size())));
+    double said = 0, heard = 0;
+    for (size_t at = 48000; at + 160 + kDelay <= speech.size(); at += 160) {
+      const double power = Power({speech.begin() + at, speech.begin() + at + 160});
+      if (power > mean / 10 || power < mean / 32) continue;
+      said += power;
+      heard += Power({out.begin() + at + kDelay, out.begin() + at + kDelay + 160});
+    }
+    EXPECT_LT(Decibels(said / heard), 6) << language;
+  }
+}
+
 TEST_F(NoiseSuppressionTest, ScoresWhatItHears) {
   const std::vector<int16_t> speech = RecordedSpeech("en", 15);
   const std::vector<int16_t> noise = WhiteNoise(300, speech.size());
