@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "tools/vp8_judge/session.h"
 #include "vp8/encoder/control/adaptation.h"
@@ -221,6 +222,37 @@ TEST(Vp8Settings, ControlsRefuseWhatDoesNotFit) {
   EXPECT_EQ(scaled.bytes[6], 128);
   EXPECT_EQ(scaled.bytes[8], 60);
   EXPECT_EQ(vid_codec_control(encoder, VP8E_SET_CPU_USED, 17), VID_CODEC_INVALID_PARAM);
+}
+
+TEST(Vp8Output, ComesInPartsWithItsQualityAndAPreview) {
+  Vp8Settings settings(162, 130);
+  settings.flags |= VID_CODEC_USE_OUTPUT_PARTITION | VID_CODEC_USE_PSNR;
+  settings.token_partitions = 1;
+  Vp8Session session(settings);
+  const DrawnClip clip("pan", 162, 130);
+  vid_codec_ctx_t* const encoder = session.Encoder();
+  EXPECT_EQ(encoder->iface->enc.get_preview(encoder->priv), nullptr);
+  for (int i = 0; i < 3; ++i) {
+    ASSERT_TRUE(session.Code(clip.Draw(i)).equal);
+    std::vector<bool> more_follow;
+    double psnr = 0;
+    vid_codec_iter_t iterator = nullptr;
+    while (const vid_codec_out_packet_t* packet = vid_codec_get_cx_data(encoder, &iterator)) {
+      if (packet->kind == VID_CODEC_PSNR_PKT) {
+        psnr = packet->psnr.psnr[1];
+      } else {
+        EXPECT_EQ(packet->frame.partition_id, static_cast<int>(more_follow.size()));
+        EXPECT_EQ(packet->frame.pts, 6000 * i);
+        more_follow.push_back((packet->frame.flags & VID_FRAME_IS_FRAGMENT) != 0);
+      }
+    }
+    EXPECT_EQ(more_follow, (std::vector<bool>{true, true, false}));
+    // The picture is small enough to be smoothed before it is coded.
+    EXPECT_GT(psnr, LumaPsnr(clip.Draw(i), session.Reconstruction()) - 1);
+    const vid_image_t* const preview = encoder->iface->enc.get_preview(encoder->priv);
+    ASSERT_NE(preview, nullptr);
+    EXPECT_GE(preview->d_w, 162u);
+  }
 }
 
 TEST(Vp8Entropy, CostsAndTokensOfTellingValues) {

@@ -156,6 +156,9 @@ void EncodeFrameToDataRate(vp8_comp* cpi, vp8_compressed_frame* out, uint8_t* de
   cm.copy_buffer_to_gf = cm.copy_buffer_to_arf = 0;
   cpi->mb.zbin_mode_boost = 0;
   cpi->mb.zbin_mode_boost_enabled = true;
+  // Frames may be lost, so each brings its segments.
+  vp8_macroblockd& xd = cpi->mb.xd;
+  xd.update_mb_segmentation_map = xd.update_mb_segmentation_data = xd.segmentation_enabled;
   SetFrameType(cpi);
   cm.ref_frame_sign_bias[ALTREF_FRAME] = cpi->source_alt_ref_active;
   vp8_update_rd_ref_frame_probs(cpi);
@@ -354,7 +357,6 @@ void vp8_loopfilter_frame(vp8_comp* cpi) {
     vp8_pick_filter_level_fast(cpi->Source, cpi);
   }
   const bool filters = cm.filter_level > 0;
-  if (filters) vp8_set_alt_lf_level(cpi);
   vp8_release_filter_level(cpi);
   if (filters) vp8_loop_filter_frame(&cm, &cpi->mb.xd, frame_type);
   vp8_yv12_extend_frame_borders(frame);

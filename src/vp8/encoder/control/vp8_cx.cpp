@@ -59,8 +59,11 @@ vid_codec_err_t Fail(vp8e_instance* own, vid_codec_err_t error) {
   return error;
 }
 
+// Noise at the finest quantiser takes more than its samples do.
 bool AllocateOutput(vp8e_instance* own) {
-  const size_t size = std::max<size_t>(size_t{3} * own->cfg.g_w * own->cfg.g_h & ~size_t{1}, 32768);
+  constexpr size_t kMacroblock = 1024, kHeader = 32768;
+  const size_t macroblocks = size_t{(own->cfg.g_w + 15) / 16} * ((own->cfg.g_h + 15) / 16);
+  const size_t size = macroblocks * kMacroblock + kHeader;
   if (size <= own->output_size) return true;
   own->output.reset(new (std::nothrow) uint8_t[size]);
   own->output_size = own->output ? size : 0;

@@ -54,7 +54,6 @@ class Trials {
   int64_t ErrorOfFrame(int level) {
     if (errors_[level] == 0) {
       vp8_yv12_copy_y(&coded_, &cpi_.filter_test_frame);
-      vp8_set_alt_lf_level(&cpi_);
       vp8_loop_filter_frame_yonly(&cm_, &cpi_.mb.xd, level);
       errors_[level] = vp8_calc_frame_error(&source_, &cpi_.filter_test_frame);
     }
@@ -137,10 +136,6 @@ void vp8_pick_filter_level(const yv12_buffer_config* source, vp8_comp* cpi) {
     }
   }
   cpi->common.filter_level = best;
-}
-
-void vp8_set_alt_lf_level(vp8_comp* cpi) {
-  std::copy_n(cpi->segment_filter_level, 4, cpi->mb.xd.segment_filter_level);
 }
 
 }  // namespace OrvanRTC

@@ -9,7 +9,6 @@ namespace OrvanRTC {
 // From a band of rows, or from the whole frame. Both set common.filter_level.
 void vp8_pick_filter_level_fast(const yv12_buffer_config* source, vp8_comp* cpi);
 void vp8_pick_filter_level(const yv12_buffer_config* source, vp8_comp* cpi);
-void vp8_set_alt_lf_level(vp8_comp* cpi);
 
 }  // namespace OrvanRTC
 

@@ -92,7 +92,9 @@ void vp8_set_quantizer(vp8_comp* cpi, int q) {
   cm.base_qindex = q;
   cm.y1_dc_delta_q = cm.y2_ac_delta_q = cm.uv_dc_delta_q = cm.uv_ac_delta_q = 0;
   const int y2_dc_delta = std::max(4 - q, 0);
+  // Both are sent with this frame, whether it uses them or not.
   std::copy_n(cpi->segment_quantiser, 4, cpi->mb.xd.segment_quantiser);
+  std::copy_n(cpi->segment_filter_level, 4, cpi->mb.xd.segment_filter_level);
   if (cm.y2_dc_delta_q != y2_dc_delta) {
     cm.y2_dc_delta_q = y2_dc_delta;
     vp8_init_quantizer_tables(cpi);
