@@ -7,6 +7,7 @@
 
 #include "chat_engine/audio_facade.h"
 #include "chat_engine/video_engine.h"
+#include "chat_engine/video_renderer.h"
 
 #define CHAT_ENGINE_EXPORT __attribute__((visibility("default")))
 

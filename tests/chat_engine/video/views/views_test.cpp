@@ -140,9 +140,11 @@ TEST_F(ViewsTest, AFailingRendererIsTriedOnceASecond) {
   Rendering().failure = NotedRendering::kNoStream;
   Bind(7, 1);
   TakeEvents();
+  const int64_t begin_ms = TickTime::NowMs();
   for (uint8_t luma = 0; luma < 10; ++luma) ReceivePicture(7, luma);
-  EXPECT_LE(Rendering().modules_made, 2);
-  EXPECT_LE(TakeEvents().size(), 2u);
+  const int64_t attempts = 2 + (TickTime::NowMs() - begin_ms) / 1000;
+  EXPECT_LE(Rendering().modules_made, attempts);
+  EXPECT_LE(static_cast<int64_t>(TakeEvents().size()), attempts);
 }
 
 TEST_F(ViewsTest, RotationsAreToldOnce) {
