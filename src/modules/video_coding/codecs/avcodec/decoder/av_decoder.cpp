@@ -2,13 +2,10 @@
 
 #include <utility>
 
-#include "modules/vbfec/back_channel/bc_manager.h"
 #include "modules/video_coding/codecs/copy_picture.h"
 #include "system_wrappers/tick_time.h"
 
 namespace OrvanRTC {
-
-AVDecoder::AVDecoder() : manager_(BcManager::GetInstance()) {}
 
 AVDecoder::~AVDecoder() { Release(); }
 
@@ -68,26 +65,8 @@ bool AVDecoder::DecodePicture(const EncodedImage& image, uint32_t frame_number,
   return decodable && intact;
 }
 
-int32_t AVDecoder::Report(bool intra_picture, int32_t result) {
-  manager_->ReportDecodeResult(intra_picture, result);
-  return result;
-}
-
-int32_t AVDecoder::RegisterDecodeCompleteCallback(DecodeCompleteCallback* callback) {
-  callback_ = callback;
-  return kVcmOk;
-}
-
 int32_t AVDecoder::SetCodecConfigParameters(const uint8_t*, int32_t) { return kVcmOk; }
 
 std::unique_ptr<VideoDecoder> AVDecoder::CloneDecoder() { return nullptr; }
-
-void AVDecoder::SetPendingDecoderSetting(const std::shared_ptr<BcManager>& manager) {
-  manager_ = manager ? manager : BcManager::GetInstance();
-}
-
-int32_t AVDecoder::TakeDecodeTime() {
-  return static_cast<int32_t>(std::exchange(decode_time_ms_, 0));
-}
 
 }  // namespace OrvanRTC

@@ -8,43 +8,29 @@
 
 #include "modules/video_coding/codecs/avcodec/decoder/decoding_layer.h"
 #include "modules/video_coding/codecs/avcodec/decoder/parser_264.h"
-#include "modules/video_coding/video_codec_interface.h"
+#include "modules/video_coding/codecs/call_decoder.h"
 
 namespace OrvanRTC {
 
-// Belongs to the thread that decodes.
-class AVDecoder final : public VideoDecoder {
+class AVDecoder final : public CallDecoder {
  public:
-  AVDecoder();
   ~AVDecoder() override;
 
   int32_t InitDecode(const VideoCodec* settings, int32_t cores) override;
   int32_t Decode(const EncodedImage& image, bool missing_frames,
                  const FragmentationHeader* fragmentation, const CodecSpecificInfo* info,
                  int64_t render_time_ms) override;
-  int32_t RegisterDecodeCompleteCallback(DecodeCompleteCallback* callback) override;
   int32_t Release() override;
   int32_t Reset() override;
   int32_t SetCodecConfigParameters(const uint8_t* buffer, int32_t size) override;
   std::unique_ptr<VideoDecoder> CloneDecoder() override;
-  void SetStreamId(int32_t module_id) override { stream_id_ = module_id; }
-  void SetPendingDecoderSetting(const std::shared_ptr<BcManager>& manager) override;
-  void NotifyDecoder() override {}
-  int32_t TakeDecodeTime() override;
 
  private:
   int32_t CheckInput(const EncodedImage& image) const;
   bool DecodePicture(const EncodedImage& image, uint32_t frame_number, DecodedPicture* picture);
-  int32_t Report(bool intra_picture, int32_t result);  // returns the result
 
-  VideoCodec settings_;
   AvDecoderContext* decoder_ = nullptr;  // null: not initialised
   Parser264Context parser_;
-  I420VideoFrame decoded_image_;
-  DecodeCompleteCallback* callback_ = nullptr;
-  std::shared_ptr<BcManager> manager_;
-  int32_t stream_id_ = 0;
-  int64_t decode_time_ms_ = 0;
 };
 
 }  // namespace OrvanRTC

@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "modules/vbfec/back_channel/bc_manager.h"
 #include "modules/video_coding/codecs/copy_picture.h"
 #include "system_wrappers/tick_time.h"
 #include "system_wrappers/tracer.h"
@@ -17,8 +16,6 @@ constexpr int32_t kMaxPropagation = 30;  // frames after a loss, then a key fram
 uint32_t RoundedUp(int32_t side) { return static_cast<uint32_t>(side + 15) & ~15u; }
 
 }  // namespace
-
-VP8DecoderImpl::VP8DecoderImpl() : manager_(BcManager::GetInstance()) {}
 
 VP8DecoderImpl::~VP8DecoderImpl() { Release(); }
 
@@ -61,8 +58,7 @@ int32_t VP8DecoderImpl::Decode(const EncodedImage& image, bool missing_frames,
                                const FragmentationHeader*, const CodecSpecificInfo* info, int64_t) {
   if (!decoder_.iface || !callback_) {
     kTrace.Error("Decoder: uninited");
-    manager_->ReportDecodeResult(false, kVcmUninitialized);
-    return kVcmUninitialized;
+    return Report(false, kVcmUninitialized);
   }
   if (!feedback_mode_) CountPropagation(image, missing_frames);
   int32_t result = DecodeData(image);
@@ -79,7 +75,7 @@ int32_t VP8DecoderImpl::Decode(const EncodedImage& image, bool missing_frames,
   bool key_frame = image.frame_type == kKeyFrame;
   if (CustomCodecModeFlag) {
     key_frame = decoder_.extra.frame_type == 0 || decoder_.extra.frame_id == 1;
-    manager_->ReportDecodeResult(key_frame, kVcmOk);
+    Report(key_frame, kVcmOk);
   }
   return Deliver(image, key_frame);
 }
@@ -149,8 +145,7 @@ int32_t VP8DecoderImpl::Deliver(const EncodedImage& image, bool key_frame) {
 // Every error asks for a key frame, so the count begins anew.
 int32_t VP8DecoderImpl::Fail(int32_t result) {
   if (result < 0 && propagation_count_ > 0) propagation_count_ = 0;
-  manager_->ReportDecodeResult(false, result);
-  return result;
+  return Report(false, result);
 }
 
 std::unique_ptr<VideoDecoder> VP8DecoderImpl::CloneDecoder() {
@@ -186,19 +181,6 @@ bool VP8DecoderImpl::CopyReferences(VP8DecoderImpl* to) {
   return copied;
 }
 
-int32_t VP8DecoderImpl::RegisterDecodeCompleteCallback(DecodeCompleteCallback* callback) {
-  callback_ = callback;
-  return kVcmOk;
-}
-
 int32_t VP8DecoderImpl::SetCodecConfigParameters(const uint8_t*, int32_t) { return kVcmError; }
-
-void VP8DecoderImpl::SetPendingDecoderSetting(const std::shared_ptr<BcManager>& manager) {
-  manager_ = manager ? manager : BcManager::GetInstance();
-}
-
-int32_t VP8DecoderImpl::TakeDecodeTime() {
-  return static_cast<int32_t>(std::exchange(decode_time_ms_, 0));
-}
 
 }  // namespace OrvanRTC

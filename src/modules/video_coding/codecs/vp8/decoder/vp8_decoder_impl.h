@@ -7,32 +7,25 @@
 #include <memory>
 #include <vector>
 
-#include "modules/video_coding/video_codec_interface.h"
+#include "modules/video_coding/codecs/call_decoder.h"
 #include "vp8/common/vid_codec.h"
 
 namespace OrvanRTC {
 
-// Belongs to the thread that decodes.
-class VP8DecoderImpl final : public VideoDecoder {
+class VP8DecoderImpl final : public CallDecoder {
  public:
-  VP8DecoderImpl();
   ~VP8DecoderImpl() override;
 
   int32_t InitDecode(const VideoCodec* settings, int32_t cores) override;
   int32_t Decode(const EncodedImage& image, bool missing_frames,
                  const FragmentationHeader* fragmentation, const CodecSpecificInfo* info,
                  int64_t render_time_ms) override;
-  int32_t RegisterDecodeCompleteCallback(DecodeCompleteCallback* callback) override;
   int32_t Release() override;
   int32_t Reset() override;
   int32_t SetCodecConfigParameters(const uint8_t* buffer, int32_t size) override;
   // From the last key frame on; only streams whose frames leave the probabilities as they are,
   // those of an error-resilient encoder, go on the same in the copy.
   std::unique_ptr<VideoDecoder> CloneDecoder() override;
-  void SetStreamId(int32_t module_id) override { stream_id_ = module_id; }
-  void SetPendingDecoderSetting(const std::shared_ptr<BcManager>& manager) override;
-  void NotifyDecoder() override {}
-  int32_t TakeDecodeTime() override;
 
  private:
   void CountPropagation(const EncodedImage& image, bool missing_frames);
@@ -42,17 +35,11 @@ class VP8DecoderImpl final : public VideoDecoder {
   bool CopyReferences(VP8DecoderImpl* to);
   int32_t Fail(int32_t result);
 
-  VideoCodec settings_;
   vid_codec_ctx_t decoder_;  // without an interface while not initialised
   bool feedback_mode_ = false;
   EncodedImage last_key_frame_;
   std::vector<uint8_t> last_key_frame_data_;
-  I420VideoFrame decoded_image_;
-  DecodeCompleteCallback* callback_ = nullptr;
-  std::shared_ptr<BcManager> manager_;
-  int32_t stream_id_ = 0;
   int32_t propagation_count_ = -1;  // frames since a loss; -1: none since the last key frame
-  int64_t decode_time_ms_ = 0;
 };
 
 }  // namespace OrvanRTC
