@@ -29,6 +29,15 @@ PLATFORM_API BOOL GetClientRect(HWND window, RECT* rect);  // from (0, 0)
 // Gives the window's own picture, whatever covers it.
 PLATFORM_API BOOL PrintWindow(HWND window, HDC context, UINT flags);
 
+constexpr UINT SWP_FRAMECHANGED = 0x20;
+constexpr HWND HWND_NOTOPMOST = nullptr;  // windows have no levels here
+PLATFORM_API BOOL SetWindowPos(HWND window, HWND after, int x, int y, int width, int height,
+                               UINT flags);
+constexpr UINT RDW_INVALIDATE = 0x1;
+constexpr UINT RDW_ERASE = 0x4;
+constexpr UINT RDW_ALLCHILDREN = 0x80;
+PLATFORM_API BOOL RedrawWindow(HWND window, const RECT* part, HGDIOBJ region, UINT flags);
+
 using WNDENUMPROC = BOOL (*)(HWND window, LPARAM parameter);
 // From front to back, until the function answers 0.
 PLATFORM_API BOOL EnumWindows(WNDENUMPROC function, LPARAM parameter);
@@ -89,6 +98,12 @@ constexpr int SM_YVIRTUALSCREEN = 77;
 constexpr int SM_CXVIRTUALSCREEN = 78;
 constexpr int SM_CYVIRTUALSCREEN = 79;
 PLATFORM_API int GetSystemMetrics(int index);
+
+constexpr DWORD ENUM_CURRENT_SETTINGS = 0xFFFFFFFF;
+struct DEVMODEW {
+  DWORD dmDisplayFrequency;  // Hz
+};
+PLATFORM_API BOOL EnumDisplaySettingsW(const WCHAR* device, DWORD number, DEVMODEW* mode);
 
 constexpr DWORD ES_SYSTEM_REQUIRED = 1;
 constexpr DWORD ES_DISPLAY_REQUIRED = 2;

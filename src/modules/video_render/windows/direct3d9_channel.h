@@ -1,0 +1,63 @@
+// One stream's picture, as a texture of the display adapter.
+#ifndef MODULES_VIDEO_RENDER_WINDOWS_DIRECT3D9_CHANNEL_H_
+#define MODULES_VIDEO_RENDER_WINDOWS_DIRECT3D9_CHANNEL_H_
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+
+#include "modules/video_render/video_render_callback.h"
+#include "modules/video_render/windows/picture_placement.h"
+#include "platform/com_pointer.h"
+#include "system_wrappers/tracer.h"
+
+namespace OrvanRTC {
+
+// Of the window's drawing, which the channels only read; shared because they may outlive it.
+using DrawingSize = std::shared_ptr<const std::atomic<RenderSize>>;
+
+class D3D9Channel final : public VideoRenderCallback {
+ public:
+  D3D9Channel(DrawingSize drawing_size, int32_t z_order, const PictureEdges& edges);
+
+  // A picture that comes before the last one was drawn is dropped: -1.
+  int32_t RenderFrame(uint32_t stream_id, I420VideoFrame& frame) override;
+  bool ViewSizeChanged(int32_t* width, int32_t* height) override;
+
+  // Null while there is none. The texture is made anew; its picture is gone.
+  void SetDevice(IDirect3DDevice9* device);
+  void Configure(int32_t z_order, const PictureEdges& edges);
+  int32_t Settings(PictureEdges* edges) const;  // the z-order
+
+  // draw(texture, frame size, edges) under the lock; not called without a picture.
+  template <typename Draw>
+  void DrawPicture(const Draw& draw) {
+    std::lock_guard<std::mutex> guard(lock_);
+    if (!has_picture_) return;
+    draw(texture_.get(), size_, edges_);
+    is_new_ = false;
+  }
+
+ private:
+  int32_t FrameSizeChange(const RenderSize& size);  // these three under the lock
+  int32_t DeliverFrame(const I420VideoFrame& frame);
+  int32_t Refuse(const char* reason) const;
+
+  const Tracer trace_{kModuleVideoEngine};
+  const DrawingSize drawing_size_;
+  RenderSize reported_size_{-1, -1};  // of the stream's thread
+
+  mutable std::mutex lock_;  // guards all that follows; taken alone or within the renderer's
+  ComPointer<IDirect3DDevice9> device_;
+  ComPointer<IDirect3DTexture9> texture_;
+  RenderSize size_;
+  bool has_picture_ = false;
+  bool is_new_ = false;  // not drawn yet
+  int32_t z_order_;
+  PictureEdges edges_;
+};
+
+}  // namespace OrvanRTC
+
+#endif  // MODULES_VIDEO_RENDER_WINDOWS_DIRECT3D9_CHANNEL_H_

@@ -1,0 +1,171 @@
+// What a user sees in the window.
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <cmath>
+#include <memory>
+#include <thread>
+#include <vector>
+
+#include "common_video/pixel_formats.h"
+#include "modules/video_render/video_render.h"
+#include "modules/video_render/windows/picture_placement.h"
+#include "platform/sim_desktop.h"
+#include "platform/sim_surface.h"
+#include "system_wrappers/tick_time.h"
+
+namespace OrvanRTC {
+namespace {
+
+TEST(PicturePlacement, FitsFillsAndChooses) {
+  const struct {
+    RenderSize frame, window;
+    int32_t rotation, mode;
+    RenderSize fitted;
+  } cases[] = {
+      {{1280, 720}, {640, 480}, 0, 2, {640, 360}},  {{1280, 720}, {640, 480}, 0, 1, {853, 480}},
+      {{1280, 720}, {640, 480}, 0, 3, {853, 480}},  {{640, 480}, {700, 500}, 0, 3, {666, 500}},
+      {{640, 480}, {640, 480}, 90, 2, {360, 480}},  {{640, 480}, {640, 480}, 270, 1, {640, 853}},
+      {{480, 640}, {640, 480}, 450, 2, {640, 480}}, {{0, 0}, {640, 480}, 0, 2, {640, 480}}};
+  for (const auto& c : cases) {
+    const RenderSize fitted = FitRenderSize(c.frame, c.window, c.rotation, c.mode);
+    EXPECT_NEAR(fitted.width, c.fitted.width, 1);
+    EXPECT_NEAR(fitted.height, c.fitted.height, 1);
+  }
+  const PictureEdges mirrored = CentrePicture({640, 360}, {640, 480}, {1, 0, 0, 1}, 0, 2);
+  EXPECT_FLOAT_EQ(mirrored.left, 1);
+  EXPECT_FLOAT_EQ(mirrored.top, 0.125f);
+  EXPECT_FLOAT_EQ(mirrored.bottom, 0.875f);
+}
+
+class WindowTest : public testing::Test {
+ protected:
+  void Open(int width, int height) {
+    window_ = SimWindow_Open("call", 0, 0, width, height);
+    module_.reset(VideoRender::CreateVideoRender(
+        1, reinterpret_cast<void*>(static_cast<intptr_t>(window_)), false, kRenderWindows));
+    stream_ = module_->AddIncomingRenderStream(7, 0, 0, 0, 1, 1, 2);
+    ASSERT_NE(stream_, nullptr);
+    ASSERT_EQ(module_->StartRender(7), 0);
+  }
+  void TearDown() override {
+    module_.reset();
+    SimDesktop_Reset();
+    EXPECT_EQ(SimSurface_Reset(), 0);
+  }
+  void Show(int width, int height, int luma) {
+    I420VideoFrame frame;
+    const int stride = width + 62;
+    frame.AllocateEmpty(width, height, stride, stride / 2, stride / 2);
+    for (int y = 0; y < height; ++y) {
+      for (int x = 0; x < width; ++x) {
+        frame.Buffer(kYPlane)[y * stride + x] = static_cast<uint8_t>(luma < 0 ? x + y : luma);
+      }
+    }
+    std::fill_n(frame.Buffer(kUPlane), stride / 2 * ((height + 1) / 2), uint8_t{110});
+    std::fill_n(frame.Buffer(kVPlane), stride / 2 * ((height + 1) / 2), uint8_t{140});
+    if (luma < 0) shown_.CopyFrom(frame);
+    frame.SetTimestamp(static_cast<uint32_t>(TickTime::NowMs() * 90));
+    frame.SetRenderTimeMs(TickTime::NowMs());
+    stream_->RenderFrame(7, frame);
+  }
+  std::vector<uint32_t> Read(int width, int height) const {
+    std::vector<uint32_t> pixels(static_cast<size_t>(width * height));
+    SimWindow_Read(window_, 0, 0, width, height, pixels.data());
+    return pixels;
+  }
+  // Until the middle of the window has this brightness; in ms, or -1.
+  int64_t ShowUntilSeen(int luma, int width, int height) {
+    const int64_t begin_ms = TickTime::NowMs();
+    while (TickTime::NowMs() - begin_ms < 5000) {
+      Show(64, 48, luma);
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+      uint32_t pixel = 0;
+      SimWindow_Read(window_, width / 2, height / 2, 1, 1, &pixel);
+      if (std::abs(static_cast<int>(pixel >> 8 & 255) - (luma - 16) * 255 / 219) < 12) {
+        return TickTime::NowMs() - begin_ms;
+      }
+    }
+    return -1;
+  }
+
+  int window_ = 0;
+  std::unique_ptr<VideoRender, void (*)(VideoRender*)> module_{nullptr,
+                                                               VideoRender::DestroyVideoRender};
+  VideoRenderCallback* stream_ = nullptr;
+  I420VideoFrame shown_;
+};
+
+TEST_F(WindowTest, ShowsEveryPixelOfAPictureOfItsSize) {
+  Open(322, 242);
+  Show(322, 242, -1);
+  std::vector<uint8_t> expected(322 * 242 * 4);
+  ConvertFromI420Frame(shown_, kVideoARGB, 0, expected.data());
+  std::vector<uint32_t> pixels;
+  for (int i = 0; i < 200; ++i) {
+    pixels = Read(322, 242);
+    if (pixels.back() >> 8 & 255) break;
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
+  for (size_t i = 0; i < pixels.size(); ++i) {
+    for (size_t k = 0; k < 3; ++k) {
+      ASSERT_NEAR(pixels[i] >> 8 * k & 255, expected[4 * i + k], 1) << i;
+    }
+  }
+}
+
+TEST_F(WindowTest, PicturesComeBackAfterLossesAndNewSizes) {
+  Open(320, 240);
+  for (int i = 0; i < 10; ++i) {
+    const int width = i % 2 ? 200 + 10 * i : 320;
+    if (i % 2) {
+      ASSERT_EQ(SimWindow_Place(window_, 5, 5, width, 240), 0);
+    } else {
+      SimSurface_Lose(50);
+    }
+    EXPECT_GE(ShowUntilSeen(60 + 15 * i, width, 240), 0) << i;
+    if (i % 2 == 0) {
+      SimWindow_Place(window_, 5, 5, 320, 240);
+    }
+  }
+}
+
+// Whatever call fails once costs pictures and nothing else.
+TEST_F(WindowTest, AFailedCallCostsPicturesOnly) {
+  Open(320, 240);
+  int luma = 60;
+  for (const char* call : {"Direct3DCreate9",
+                           "IDirect3D9::CreateDevice",
+                           "IDirect3D9::GetAdapterDisplayMode",
+                           "IDirect3D9::GetDeviceCaps",
+                           "IDirect3DDevice9::BeginScene",
+                           "IDirect3DDevice9::Clear",
+                           "IDirect3DDevice9::CreateOffscreenPlainSurface",
+                           "IDirect3DDevice9::CreateTexture",
+                           "IDirect3DDevice9::CreateVertexBuffer",
+                           "IDirect3DDevice9::DrawPrimitive",
+                           "IDirect3DDevice9::GetBackBuffer",
+                           "IDirect3DDevice9::GetRenderTargetData",
+                           "IDirect3DDevice9::SetRenderState",
+                           "IDirect3DDevice9::SetTexture",
+                           "IDirect3DDevice9::TestCooperativeLevel",
+                           "IDirect3DSurface9::GetDesc",
+                           "IDirect3DSurface9::LockRect",
+                           "IDirect3DTexture9::LockRect",
+                           "IDirect3DTexture9::UnlockRect",
+                           "IDirect3DVertexBuffer9::Lock"}) {
+    ASSERT_EQ(SimSurface_Fail(call, 1), 0) << call;
+    SimSurface_Lose(0);  // everything is made anew
+    luma = luma == 60 ? 160 : 60;
+    EXPECT_GE(ShowUntilSeen(luma, 320, 240), 0) << call;
+  }
+  for (const char* call : {"GetDCEx", "CreateCompatibleDC", "CreateDIBSection", "SelectObject",
+                           "BitBlt", "GetClientRect"}) {
+    ASSERT_EQ(SimDesktop_Fail(call, 1), 0) << call;
+    luma = luma == 60 ? 160 : 60;
+    EXPECT_GE(ShowUntilSeen(luma, 320, 240), 0) << call;
+  }
+}
+
+}  // namespace
+}  // namespace OrvanRTC
