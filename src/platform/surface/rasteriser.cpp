@@ -188,15 +188,19 @@ void DrawUpright(PixelBuffer* target, const PixelBuffer& texture, const DrawnVer
     }
     uint32_t* const pixels = target->Row(y) + begin;
     const int count = end - begin;
-    MixColumns(row, columns.data(), count, samples.data());
-    uint32_t alphas = 0xFFFFFFFF;
-    for (int x = 0; x < count; ++x) alphas &= samples[static_cast<size_t>(x)];
+    uint32_t alphas = colour;
+    for (int x = 0; x < texture.width; ++x) alphas &= row[x];
     if (colour == 0xFFFFFFFF && alphas >> 24 == 255) {
-      std::copy_n(samples.begin(), count, pixels);
-    } else {
-      for (int x = 0; x < count; ++x) {
-        Blend(pixels + x, Multiply(samples[static_cast<size_t>(x)], colour));
-      }
+      const int direct = count & ~3;
+      MixColumns(row, columns.data(), direct, pixels);
+      if (direct == count) continue;
+      MixColumns(row, columns.data() + direct, 4, samples.data());
+      std::copy_n(samples.begin(), count - direct, pixels + direct);
+      continue;
+    }
+    MixColumns(row, columns.data(), count, samples.data());
+    for (int x = 0; x < count; ++x) {
+      Blend(pixels + x, Multiply(samples[static_cast<size_t>(x)], colour));
     }
   }
 }

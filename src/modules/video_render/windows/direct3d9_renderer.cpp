@@ -152,7 +152,7 @@ void VideoRenderDirect3D9::CloseDevice() {
   for (const auto& [id, channel] : channels_) channel->SetDevice(nullptr);
   bitmap_.texture.Release();
   vertices_.Release();
-  copy_.Release();
+  FreeWindowCopy();
   device_.Release();
   direct3d_.Release();
 }
@@ -237,21 +237,34 @@ void VideoRenderDirect3D9::CopyToWindow() {
   }
   const RenderSize size = {static_cast<int32_t>(description.Width),
                            static_cast<int32_t>(description.Height)};
-  if (!copy_ || copy_size_ != size) {
-    copy_size_ = size;
-    if (FAILED(device_->CreateOffscreenPlainSurface(description.Width, description.Height,
-                                                    D3DFMT_X8R8G8B8, D3DPOOL_SYSTEMMEM,
-                                                    copy_.Receive(), nullptr))) {
-      return;
-    }
+  if ((!copy_ || !window_copy_.selected_before || copy_size_ != size) && !MakeWindowCopy(size)) {
+    return;
   }
   D3DLOCKED_RECT locked;
   if (FAILED(device_->GetRenderTargetData(target.get(), copy_.get())) ||
       FAILED(copy_->LockRect(&locked, nullptr, 0))) {
     return;
   }
-  const HDC window_context = GetDCEx(window_, nullptr, kClipChildrenAndSiblings);
-  const HDC memory_context = window_context ? CreateCompatibleDC(window_context) : nullptr;
+  const auto row_bytes = static_cast<size_t>(size.width) * 4;
+  for (int32_t y = 0; y < size.height; ++y) {
+    std::memcpy(static_cast<uint8_t*>(window_copy_.bits) + static_cast<size_t>(y) * row_bytes,
+                static_cast<const uint8_t*>(locked.pBits) + ptrdiff_t{y} * locked.Pitch, row_bytes);
+  }
+  copy_->UnlockRect();
+  if (const HDC context = GetDCEx(window_, nullptr, kClipChildrenAndSiblings)) {
+    BitBlt(context, 0, 0, size.width, size.height, window_copy_.context, 0, 0, SRCCOPY);
+    ReleaseDC(window_, context);
+  }
+}
+
+bool VideoRenderDirect3D9::MakeWindowCopy(const RenderSize& size) {
+  FreeWindowCopy();
+  copy_size_ = size;
+  if (FAILED(device_->CreateOffscreenPlainSurface(static_cast<UINT>(size.width),
+                                                  static_cast<UINT>(size.height), D3DFMT_X8R8G8B8,
+                                                  D3DPOOL_SYSTEMMEM, copy_.Receive(), nullptr))) {
+    return false;
+  }
   BITMAPINFO info = {};
   info.bmiHeader.biSize = sizeof(BITMAPINFOHEADER);
   info.bmiHeader.biWidth = size.width;
@@ -259,26 +272,23 @@ void VideoRenderDirect3D9::CopyToWindow() {
   info.bmiHeader.biPlanes = 1;
   info.bmiHeader.biBitCount = 32;
   info.bmiHeader.biCompression = BI_RGB;
-  void* bits = nullptr;
-  const HBITMAP bitmap =
-      memory_context ? CreateDIBSection(memory_context, &info, DIB_RGB_COLORS, &bits, nullptr, 0)
-                     : nullptr;
-  if (bitmap) {
-    const auto row_bytes = static_cast<size_t>(size.width) * 4;
-    for (int32_t y = 0; y < size.height; ++y) {
-      std::memcpy(static_cast<uint8_t*>(bits) + static_cast<size_t>(y) * row_bytes,
-                  static_cast<const uint8_t*>(locked.pBits) + ptrdiff_t{y} * locked.Pitch,
-                  row_bytes);
-    }
-    if (const HGDIOBJ before = SelectObject(memory_context, bitmap)) {
-      BitBlt(window_context, 0, 0, size.width, size.height, memory_context, 0, 0, SRCCOPY);
-      SelectObject(memory_context, before);
-    }
+  WindowCopy& copy = window_copy_;
+  copy.context = CreateCompatibleDC(nullptr);
+  if (copy.context) {
+    copy.bitmap = CreateDIBSection(copy.context, &info, DIB_RGB_COLORS, &copy.bits, nullptr, 0);
   }
-  copy_->UnlockRect();
-  if (memory_context) DeleteDC(memory_context);  // before its bitmap, should that still be selected
-  if (bitmap) DeleteObject(bitmap);
-  if (window_context) ReleaseDC(window_, window_context);
+  if (copy.bitmap) copy.selected_before = SelectObject(copy.context, copy.bitmap);
+  return copy.selected_before != nullptr;
+}
+
+void VideoRenderDirect3D9::FreeWindowCopy() {
+  if (window_copy_.selected_before) {
+    SelectObject(window_copy_.context, window_copy_.selected_before);
+  }
+  if (window_copy_.context) DeleteDC(window_copy_.context);
+  if (window_copy_.bitmap) DeleteObject(window_copy_.bitmap);
+  window_copy_ = {};
+  copy_.Release();
 }
 
 std::shared_ptr<D3D9Channel> VideoRenderDirect3D9::AddChannel(uint32_t stream_id, int32_t z_order,

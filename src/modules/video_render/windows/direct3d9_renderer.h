@@ -46,6 +46,14 @@ class VideoRenderDirect3D9 final : public std::enable_shared_from_this<VideoRend
     ComPointer<IDirect3DTexture9> texture;
   };
 
+  // From where pictures are copied into the window; made once for each size.
+  struct WindowCopy {
+    HDC context = nullptr;
+    HBITMAP bitmap = nullptr;
+    void* bits = nullptr;
+    HGDIOBJ selected_before = nullptr;
+  };
+
   bool ScreenUpdateProcess();  // on the thread
   RenderSize ClientSize() const;
   std::shared_ptr<D3D9Channel> FindChannel(uint32_t stream_id) const;
@@ -58,6 +66,8 @@ class VideoRenderDirect3D9 final : public std::enable_shared_from_this<VideoRend
   void RenderAllChannels();
   bool Draw(IDirect3DTexture9* texture, const PictureEdges& edges);
   void CopyToWindow();
+  bool MakeWindowCopy(const RenderSize& size);
+  void FreeWindowCopy();
   int32_t FillBitmapTexture();
 
   const Tracer trace_{kModuleVideoEngine};
@@ -76,7 +86,8 @@ class VideoRenderDirect3D9 final : public std::enable_shared_from_this<VideoRend
   ComPointer<IDirect3DDevice9> device_;
   ComPointer<IDirect3DVertexBuffer9> vertices_;
   ComPointer<IDirect3DSurface9> copy_;
-  RenderSize copy_size_;
+  RenderSize copy_size_;  // of both
+  WindowCopy window_copy_;
   std::map<uint32_t, std::shared_ptr<D3D9Channel>> channels_;
   std::multimap<int32_t, uint32_t> z_order_;  // the smallest is in front
   Bitmap bitmap_;
