@@ -54,5 +54,32 @@ TEST_F(H264Loop, PicturesShrinkWhenTheRateIsTooLowAndGrowAgain) {
   EXPECT_EQ(loop_.key_frames, 5) << "one for each size";
 }
 
+// Small, slow, and not waiting for anybody.
+TEST_F(H264Loop, TheSecondStreamDecodesOnItsOwn) {
+  struct SecondViewer : EncodedImageCallback {
+    int32_t Encoded(const EncodedImage& image, const CodecSpecificInfo*, const FragmentationHeader*,
+                    int32_t number, int32_t stream) override {
+      if (stream == 0) return 0;
+      CodecSpecificInfo info;
+      info.h264.frameNumber = static_cast<uint32_t>(number);
+      EXPECT_EQ(viewer.Decode(image, &info), kVcmOk) << number;
+      bytes += image.data.size();
+      ++frames;
+      return 0;
+    }
+    Viewer viewer{std::make_unique<AVDecoder>(), VideoCodec()};
+    int frames = 0;
+    size_t bytes = 0;
+  } second;
+  loop_.encoder->RegisterEncodeCompleteCallback(&second);
+  BcManager::SetDualStreamMode(true);
+  loop_.Run(300, 400);
+  BcManager::SetDualStreamMode(false);
+  EXPECT_EQ(second.viewer.shown.width, 144);
+  EXPECT_EQ(second.viewer.shown.height, 82);
+  EXPECT_NEAR(second.frames, 300 * 0.066 * 6, 20) << "six a second";
+  EXPECT_LT(static_cast<double>(second.bytes) * 8 / 1000 / (300 * 0.066), 60) << "kbit/s";
+}
+
 }  // namespace
 }  // namespace OrvanRTC
