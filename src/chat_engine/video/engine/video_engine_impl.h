@@ -229,7 +229,7 @@ class VideoEngineImpl final : public VideoEngineControl,
                                                      int32_t codec_class);
   std::shared_ptr<VideoCodingModule> CreateDecoding(uint32_t uid, int32_t codec_class);
   bool SetUpCodingModule(VideoCodingModule* coding_module);
-  bool StartOwnReceiving(int32_t codec_class, UserDecoding* decoding);
+  bool StartOwnReceiving(UserDecoding* decoding);
   int32_t ReceivePacket(uint32_t uid, const VideoPacketInfo& packet);
   int32_t ReceiveMessage(uint32_t uid, std::span<const uint8_t> message);
   void CountReceivedPacket(uint32_t uid, const VideoPacketInfo& packet);

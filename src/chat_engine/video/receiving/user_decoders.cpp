@@ -77,7 +77,7 @@ std::shared_ptr<VideoCodingModule> VideoEngineImpl::CreateDecoding(uint32_t uid,
   decoding.coding_module = VideoCodingModule::Create(static_cast<int32_t>(uid));
   if (!decoding.coding_module) trace_.Error("%s: VCM::Create error", kSetUpName);
   if (!decoding.coding_module || !SetUpCodingModule(decoding.coding_module.get()) ||
-      (!CustomCodecModeFlag && !StartOwnReceiving(codec_class, &decoding))) {
+      (!CustomCodecModeFlag && !StartOwnReceiving(&decoding))) {
     decoding.RequestStop();
     decoding.Stop();
     trace_.Error("%s: failed to video decode module uid %u",
@@ -140,7 +140,7 @@ bool VideoEngineImpl::SetUpCodingModule(VideoCodingModule* coding_module) {
 }
 
 // In the standard mode a user has an unpacker and a decode thread of its own.
-bool VideoEngineImpl::StartOwnReceiving(int32_t codec_class, UserDecoding* decoding) {
+bool VideoEngineImpl::StartOwnReceiving(UserDecoding* decoding) {
   VideoCodingModule& coding_module = *decoding->coding_module;
   const bool live = ProfileApplicationMode() == kLiveApplication;
   coding_module.SetReceiverRobustnessMode(0, 0);
@@ -155,9 +155,12 @@ bool VideoEngineImpl::StartOwnReceiving(int32_t codec_class, UserDecoding* decod
   decoding->unpacker->SetDataCallback(this);
   decoding->unpacker->RegisterVideoRotation(
       static_cast<uint8_t>(ProfileInt("cvoID", kDefaultRotationExtension)));
-  VideoCodec codec;
-  VideoCodingModule::GetCodecByType(codec_class == 1 ? kVideoCodecH264 : kVideoCodecVP8, &codec);
-  decoding->unpacker->SetReceivePayload(codec);
+  // The user may change the codec in mid-call.
+  for (const VideoCodecType type : {kVideoCodecVP8, kVideoCodecH264}) {
+    VideoCodec codec;
+    VideoCodingModule::GetCodecByType(type, &codec);
+    decoding->unpacker->SetReceivePayload(codec);
+  }
   decoding->unpacker->StartReceiving();
 
   const auto loop =

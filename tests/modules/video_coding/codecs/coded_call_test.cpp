@@ -133,6 +133,32 @@ TEST_P(CodedCall, NoPictureIsShownWhoseReferencesAreMissing) {
 INSTANTIATE_TEST_SUITE_P(Codecs, CodedCall, testing::Values(0, 1),
                          [](const auto& call) { return call.param == 0 ? "VP8" : "H264"; });
 
+// 0 VP8, 1 H.264; 6 and 7 the same in the engine's own packets.
+TEST(ChangingCall, ShowsPicturesOfEveryCodecAndSize) {
+  VideoLoop loop;
+  ASSERT_EQ(loop.engine->init(), 0);
+  loop.Begin();
+  const struct {
+    int codec, width, height;
+  } kCases[] = {{7, 640, 360}, {6, 640, 360}, {6, 320, 180}, {1, 320, 180},
+                {0, 640, 480}, {7, 176, 144}, {7, 640, 360}, {0, 1280, 720}};
+  uint8_t luma = 40;
+  for (const auto& c : kCases) {
+    EXPECT_EQ(loop.engine->setCodec(c.codec), 0);
+    EXPECT_EQ(loop.engine->setCodecResolution(c.width, c.height), 0);
+    luma = static_cast<uint8_t>(luma + 20);
+    bool shown = false;
+    const int64_t begin_ms = TickTime::NowMs();
+    while (!shown && TickTime::NowMs() < begin_ms + 5000) {
+      loop.Push(c.width, c.height, luma);
+      shown = loop.WaitFor(
+          [&] { return std::abs(loop.last_luma - luma) <= 2 && loop.last_width == c.width; },
+          kPictureMs);
+    }
+    EXPECT_TRUE(shown) << c.codec << ", " << c.width;
+  }
+}
+
 // The payload of one of the packets, behind RTP's header and the payload's own byte.
 std::span<const uint8_t> PayloadOf(const std::vector<uint8_t>& packet) {
   BigEndianReader reader(packet);
