@@ -74,6 +74,7 @@ bool ViECapturer::CreateDesktopCapturer() {
 }
 
 void ViECapturer::Close() {
+  started_ = false;
   process_thread_->DeRegisterModule(&detector_);
   process_thread_->DeRegisterModule(module_.get());
   module_->StopCapture();
@@ -118,6 +119,8 @@ int32_t ViECapturer::Start(const CaptureRequest& request) {
     request_ = request;
   }
   const CaptureCapability format = WantedFormat(request);
+  if (DesktopCapturer* const desktop = Desktop()) desktop->Start(this);
+  started_ = true;
   if (source_ != CaptureSource::kCamera) {  // which wakes the thread with each picture
     const int32_t frame_rate = ProfileInt("maxVideoFrameRate", 15);
     const bool feeds_itself = source_ == CaptureSource::kEngineFed && frame_rate > 0;
@@ -125,7 +128,6 @@ int32_t ViECapturer::Start(const CaptureRequest& request) {
                                          ? std::max(1u, 1000u / static_cast<uint32_t>(frame_rate))
                                          : kDesktopIntervalMs);
   }
-  if (DesktopCapturer* const desktop = Desktop()) desktop->Start(this);
   VideoStatsSet(kStatsReqCameraSize,
                 static_cast<int32_t>(static_cast<uint32_t>(format.width) << 16 |
                                      static_cast<uint16_t>(format.height)));
@@ -139,6 +141,7 @@ int32_t ViECapturer::Stop() {
     std::lock_guard<std::mutex> guard(lock_);
     request_ = {};
   }
+  started_ = false;
   if (source_ != CaptureSource::kCamera) capture_event_->StopTimer();
   return module_->StopCapture();
 }
@@ -225,7 +228,7 @@ void ViECapturer::OnCaptureCompleted(DesktopFrame* frame) {
 }
 
 bool ViECapturer::CaptureAndDeliver() {
-  if (capture_event_->Wait(kWaitMs) != kEventSignaled) return true;
+  if (capture_event_->Wait(kWaitMs) != kEventSignaled || !started_) return true;
   if (DesktopCapturer* const desktop = Desktop()) desktop->Capture(DesktopRegion());
   if (!TakeCapturedFrame()) return true;
   PreProcessVideoFrame(&delivered_);

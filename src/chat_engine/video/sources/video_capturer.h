@@ -5,6 +5,7 @@
 
 #include <chat_engine/video_engine.h>
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -77,6 +78,7 @@ class ViECapturer final : public ViEFrameProviderBase,
   std::unique_ptr<WindowCapturer> window_;
   const std::unique_ptr<EventWrapper> capture_event_;
   std::unique_ptr<ThreadWrapper> thread_;
+  std::atomic<bool> started_{false};
   I420VideoFrame delivered_;  // of the capture thread
 
   mutable std::mutex lock_;  // guards all that follows; taken alone

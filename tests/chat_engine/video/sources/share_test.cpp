@@ -1,0 +1,82 @@
+// Cameras, the screen and windows of the simulated machine as sources of a call.
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "platform/sim_camera.h"
+#include "platform/sim_desktop.h"
+#include "tests/chat_engine/video/video_loop.h"
+
+namespace OrvanRTC {
+namespace {
+
+// Camera, screen, window, another window, camera: what was set for the camera comes back.
+TEST(CaptureControl, ASharedScreenGivesWayToTheCameraAsItWas) {
+  SimDesktop_Reset();
+  SimScreen_Set(0, 0, 1366, 768, 96);
+  const int windows[] = {SimWindow_Open("one", 10, 10, 400, 300),
+                         SimWindow_Open("two", 50, 50, 320, 480)};
+  VideoLoop loop(R"("videoCodecIndex": 1, "maxBitRateSupported": 500000)");
+  ASSERT_EQ(loop.engine->init(), 0);
+  SetExternalVideoSource(nullptr);
+  loop.Begin();
+  const auto status = [&] {
+    const std::string text = loop.engine->getStatusText();
+    return text.substr(text.rfind(" bpscfg"));
+  };
+  const auto sees = [&](int32_t width, int32_t height) {
+    return loop.WaitFor([&] { return loop.last_width == width && loop.last_height == height; });
+  };
+  EXPECT_EQ(loop.engine->stopScreenCapture(), 0) << "there is none";
+  ASSERT_EQ(loop.engine->startCapture(nullptr), 0);
+  EXPECT_TRUE(sees(640, 360));
+  const std::string before = status();
+  for (int round = 0; round < 3; ++round) {
+    SCOPED_TRACE(round);
+    EXPECT_EQ(loop.engine->startScreenCapture(false), 0);
+    EXPECT_TRUE(sees(1280, 716));
+    for (const int window : windows) {
+      loop.engine->setScreenCaptureWindow(window);
+      EXPECT_EQ(loop.engine->startScreenCapture(true), 0);
+    }
+    EXPECT_TRUE(loop.engine->isCapturing());
+    EXPECT_EQ(loop.engine->stopScreenCapture(), 0);
+    EXPECT_TRUE(loop.engine->isCapturing());
+    EXPECT_EQ(status(), before);
+    EXPECT_TRUE(sees(640, 360));
+
+    // A window that is gone: refused, and the camera goes on.
+    loop.engine->setScreenCaptureWindow(99999);
+    EXPECT_EQ(loop.engine->startScreenCapture(true), -1);
+    EXPECT_TRUE(loop.engine->isCapturing());
+    EXPECT_EQ(status(), before);
+  }
+  EXPECT_EQ(loop.engine->stopCapture(), 0);
+  loop.End();
+  SimDesktop_Reset();
+}
+
+// A device that is asked for in the host's own words.
+TEST(CaptureControl, CamerasAreFoundByTheirId) {
+  const SimCameraFormat format = {"I420", 640, 360, 30, 1, 1};
+  const int camera = SimCamera_Plug("\\\\?\\usb#second", "Second", "Second", &format, 1);
+  ASSERT_GT(camera, 0);
+  VideoLoop loop;
+  ASSERT_EQ(loop.engine->init(), 0);
+  SetExternalVideoSource(nullptr);
+  EXPECT_EQ(loop.engine->getCaptureDeviceCount(), 2);
+  char name[8], id[1024];
+  EXPECT_EQ(loop.engine->getCaptureDeviceName(1, nullptr, 8, id, sizeof(id)), -1);
+  EXPECT_EQ(loop.engine->getCaptureDeviceName(5, name, sizeof(name), id, sizeof(id)), -1);
+  ASSERT_EQ(loop.engine->getCaptureDeviceName(1, name, sizeof(name), id, sizeof(id)), 0);
+  EXPECT_STREQ(name, "Second");
+  EXPECT_EQ(loop.engine->setCaptureDeviceById("nothing"), -1);
+  EXPECT_EQ(loop.engine->setCaptureDeviceById(id), 0);
+  EXPECT_STREQ(loop.engine->getCurrentCameraId(), id);
+  EXPECT_EQ(loop.engine->startCapture(nullptr), 0);
+  loop.engine.reset();
+  SimCamera_Unplug(camera);
+}
+
+}  // namespace
+}  // namespace OrvanRTC
