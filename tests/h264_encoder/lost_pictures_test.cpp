@@ -2,105 +2,16 @@
 // the encoder predicts from those.
 #include <gtest/gtest.h>
 
-#include <algorithm>
-#include <deque>
 #include <random>
+#include <span>
 #include <vector>
 
+#include "modules/video_coding/codecs/avcodec/decoder/parser_264.h"
 #include "tools/h264_judge/decoder.h"
 #include "tools/h264_judge/trial.h"
 
 namespace OrvanRTC {
 namespace {
-
-// A decoder's reference pictures as the standard rules them. It tells whether everything that a
-// picture is predicted from is there and whole.
-class ReferenceModel {
- public:
-  bool Receive(const h264_t& h, int id) {
-    const h264_slice_header_t& sh = h.sh;
-    const int max = 1 << sh.sps->i_log2_max_frame_num;
-    const int frame_num = sh.i_frame_num % max;
-    const bool reference = h.i_nal_ref_idc != 0;
-    if (sh.i_idr_pic_id >= 0) {
-      buffer_.clear();
-      if (reference) Keep({.long_term = sh.b_long_term_reference != 0, .id = id});
-      previous_ = 0;
-      return true;
-    }
-    if (previous_ >= 0) FillGap(frame_num, max);
-    const bool intact = sh.i_type == SLICE_TYPE_I || IsThere(sh, frame_num, max, h);
-    if (reference) {
-      Mark(sh, frame_num, max, {.intact = intact, .frame_num = frame_num, .id = id});
-      previous_ = frame_num;
-    }
-    return intact;
-  }
-  size_t Size() const { return buffer_.size(); }
-
- private:
-  struct Picture {
-    bool intact = true;
-    bool long_term = false;
-    int frame_num = 0;
-    int index = 0;
-    int id = -1;
-  };
-  static constexpr size_t kPictures = 16;
-
-  // Pictures that never arrived still take a place.
-  void FillGap(int frame_num, int max) {
-    if (frame_num == previous_) return;
-    for (int missing = (previous_ + 1) % max; missing != frame_num; missing = (missing + 1) % max) {
-      Keep({.intact = false, .frame_num = missing});
-    }
-  }
-
-  bool IsThere(const h264_slice_header_t& sh, int frame_num, int max, const h264_t& h) const {
-    const h264_ref_pic_order_t& order = sh.ref_pic_list_order[0];
-    for (const Picture& picture : buffer_) {
-      const int difference = order.idc == 1 ? order.arg + 1 : -order.arg - 1;
-      const bool named =
-          order.idc == 2
-              ? picture.long_term && picture.index == order.i_long_term_pic_num
-              : !picture.long_term && picture.frame_num == (frame_num + difference + max) % max;
-      if (named) return picture.intact && picture.id == h.param.ext.i_ref_frame_id;
-    }
-    return false;
-  }
-
-  void Mark(const h264_slice_header_t& sh, int frame_num, int max, Picture picture) {
-    for (int i = 0; i < sh.i_mmco_command_count; ++i) {
-      const h264_mmco_t& mmco = sh.mmco[i];
-      const auto remove = [this](auto matches) { std::erase_if(buffer_, matches); };
-      if (mmco.i_op == MMCO_UNMARK_SHORT_TERM) {
-        const int target = (frame_num - mmco.i_difference_of_pic_nums_minus1 - 1 + max) % max;
-        remove([=](const Picture& p) { return !p.long_term && p.frame_num == target; });
-      } else if (mmco.i_op == MMCO_MAX_LONG_TERM_IDX) {
-        remove([&](const Picture& p) {
-          return p.long_term && p.index >= mmco.i_max_long_term_idx_plus1;
-        });
-      } else {
-        remove([&](const Picture& p) { return p.long_term && p.index == mmco.i_long_term_idx; });
-        picture.long_term = true;
-        picture.index = mmco.i_long_term_idx;
-      }
-    }
-    Keep(picture);
-  }
-
-  void Keep(const Picture& picture) {
-    if (buffer_.size() == kPictures) {
-      const auto oldest = std::find_if(buffer_.begin(), buffer_.end(),
-                                       [](const Picture& p) { return !p.long_term; });
-      if (oldest != buffer_.end()) buffer_.erase(oldest);
-    }
-    buffer_.push_back(picture);
-  }
-
-  std::deque<Picture> buffer_;
-  int previous_ = -1;
-};
 
 class LossyCall {
  public:
@@ -132,9 +43,10 @@ class LossyCall {
 
     ++delivered;
     const int id = h264enc_query(enc_, kH264QueryFrame);
-    const bool whole = model_.Receive(*enc_->enc, id);
+    const std::span unit{data, static_cast<size_t>(size)};
+    const bool whole = parser264_parse_access_unit(&parser_, unit, static_cast<uint32_t>(id)) == 1;
     DrawnPicture shown;
-    const bool decoded = decoder_.Decode({data, static_cast<size_t>(size)}, &shown);
+    const bool decoded = decoder_.Decode(unit, &shown);
     if (!whole) {
       ++broken;
       return;
@@ -174,7 +86,7 @@ class LossyCall {
   std::vector<DrawnPicture> pictures_;
   h264enc_t* enc_;
   H264Decoder decoder_;
-  ReferenceModel model_;
+  Parser264Context parser_;
   std::mt19937 random_{7};
   std::vector<ReportOf> reports_;
   int number_ = 0;

@@ -113,6 +113,46 @@ TEST(H264ParameterRecords, CodeWhatADecoderShows) {
          p->rc.i_bitrate = p->rc.i_vbv_max_bitrate = p->rc.i_vbv_buffer_size = 1;
        }},
       {"lengths for start codes", [](h264_param_t* p) { p->b_annexb = 0; }},
+      {"a constant quantiser",
+       [](h264_param_t* p) {
+         p->rc.i_rc_method = H264_RC_CQP;
+         p->rc.i_qp_constant = 26;
+       }},
+      {"a constant quality",
+       [](h264_param_t* p) {
+         p->rc.i_rc_method = H264_RC_CRF;
+         p->rc.f_rf_constant = 30;
+       }},
+      {"weights of the standard", [](h264_param_t* p) { p->i_cqm_preset = H264_CQM_JVT; }},
+      {"weights of the standard, levels by their cost",
+       [](h264_param_t* p) {
+         p->i_cqm_preset = H264_CQM_JVT;
+         p->analyse.i_trellis = 1;
+         p->analyse.b_transform_8x8 = 0;
+       }},
+      {"weights of the caller's own",
+       [](h264_param_t* p) {
+         p->i_cqm_preset = H264_CQM_CUSTOM;
+         for (int i = 0; i < 16; ++i) {
+           p->cqm_4iy[i] = static_cast<uint8_t>(10 + 2 * i);
+           p->cqm_4py[i] = static_cast<uint8_t>(40 - i);
+           p->cqm_4ic[i] = static_cast<uint8_t>(12 + i % 4 * 9);
+           p->cqm_4pc[i] = static_cast<uint8_t>(9 + i / 4 * 30);
+         }
+         for (int i = 0; i < 64; ++i) {
+           p->cqm_8iy[i] = static_cast<uint8_t>(9 + 3 * i);
+           p->cqm_8py[i] = static_cast<uint8_t>(12 + i % 8 * 20);
+         }
+       }},
+      {"search over hexagons", [](h264_param_t* p) { p->analyse.i_me_method = H264_ME_UMH; }},
+      {"search everywhere", [](h264_param_t* p) { p->analyse.i_me_method = H264_ME_ESA; }},
+      {"search everywhere by transforms",
+       [](h264_param_t* p) { p->analyse.i_me_method = H264_ME_TESA; }},
+      {"one picture in three to predict from",
+       [](h264_param_t* p) {
+         p->i_usage = kH264UsageBroadcast;
+         p->ext.i_numsmallp = 2;
+       }},
       {"three slices", [](h264_param_t* p) { p->i_slice_count = 3; }},
       {"slices of macroblocks",
        [](h264_param_t* p) {
@@ -160,7 +200,7 @@ TEST(H264ParameterRecords, CodeWhatADecoderShows) {
         h264_nal_t* nal;
         int nals;
         h264_picture_t out = {};
-        const int size = h264_encoder_encode(h, &nal, &nals, picture, &out);
+        const int size = h264_encoder_encode(h, &nal, &nals, &picture, &out);
         ASSERT_GT(size, 0);
         std::vector<uint8_t> unit(nal->p_payload, nal->p_payload + size);
         if (!param.b_annexb) ToAnnexB(&unit);
@@ -188,7 +228,7 @@ TEST(H264ParameterRecords, KeepTheLimitsOfSlices) {
     h264_nal_t* nal;
     int nals = 0;
     h264_picture_t out;
-    EXPECT_GT(h264_encoder_encode(h, &nal, &nals, picture, &out), 0);
+    EXPECT_GT(h264_encoder_encode(h, &nal, &nals, &picture, &out), 0);
     std::vector<int> found;
     for (int i = 0; i < nals; ++i) {
       if (nal[i].i_type == NAL_SLICE || nal[i].i_type == NAL_SLICE_IDR)
@@ -241,7 +281,7 @@ TEST(H264ParameterRecords, TakePicturesInEveryLayout) {
     h264_nal_t* nal;
     int nals;
     h264_picture_t out;
-    const int size = h264_encoder_encode(h, &nal, &nals, picture, &out);
+    const int size = h264_encoder_encode(h, &nal, &nals, &picture, &out);
     const std::vector<uint8_t> unit(nal->p_payload, nal->p_payload + size);
     h264_encoder_close(h);
     return unit;
@@ -259,8 +299,10 @@ TEST(H264ParameterRecords, AreRefusedWhenTheyAskForWhatIsNotThere) {
       [](h264_param_t* p) { p->i_csp = H264_CSP_I444; },
       [](h264_param_t* p) { p->crop_rect.i_left = 0xFFFFFFFE; },
       [](h264_param_t* p) { p->rc.i_bitrate = 0; },
-      [](h264_param_t* p) { p->rc.i_rc_method = H264_RC_CRF; },
-      [](h264_param_t* p) { p->i_bframe = 2; },
+      [](h264_param_t* p) {
+        p->i_cqm_preset = H264_CQM_CUSTOM;
+        p->cqm_4pc[3] = 0;
+      },
       [](h264_param_t* p) { p->i_frame_reference = 4; },
       [](h264_param_t* p) { p->i_level_idc = 14; },
   };

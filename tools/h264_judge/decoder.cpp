@@ -27,14 +27,14 @@ DrawnPicture Copy(const AVFrame& frame) {
 
 }  // namespace
 
-H264Decoder::H264Decoder()
+H264Decoder::H264Decoder(bool reorder)
     : context_(avcodec_alloc_context3(avcodec_find_decoder(AV_CODEC_ID_H264))),
       frame_(av_frame_alloc()),
       packet_(av_packet_alloc()) {
   // References that were lost on purpose are reported one by one.
   av_log_set_level(AV_LOG_QUIET);
   context_->thread_count = 1;
-  context_->flags |= AV_CODEC_FLAG_LOW_DELAY;
+  if (!reorder) context_->flags |= AV_CODEC_FLAG_LOW_DELAY;
   avcodec_open2(context_, nullptr, nullptr);
 }
 
@@ -45,11 +45,16 @@ H264Decoder::~H264Decoder() {
 }
 
 bool H264Decoder::Decode(std::span<const uint8_t> unit, DrawnPicture* picture) {
-  if (av_new_packet(packet_, static_cast<int>(unit.size())) < 0) return false;
-  std::memcpy(packet_->data, unit.data(), unit.size());
-  const int sent = avcodec_send_packet(context_, packet_);
-  av_packet_unref(packet_);
-  if (sent < 0 || avcodec_receive_frame(context_, frame_) < 0) return false;
+  if (unit.empty()) {
+    avcodec_send_packet(context_, nullptr);
+  } else {
+    if (av_new_packet(packet_, static_cast<int>(unit.size())) < 0) return false;
+    std::memcpy(packet_->data, unit.data(), unit.size());
+    const int sent = avcodec_send_packet(context_, packet_);
+    av_packet_unref(packet_);
+    if (sent < 0) return false;
+  }
+  if (avcodec_receive_frame(context_, frame_) < 0) return false;
   *picture = Copy(*frame_);
   return true;
 }

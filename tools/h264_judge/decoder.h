@@ -17,12 +17,13 @@ namespace OrvanRTC {
 
 class H264Decoder {
  public:
-  H264Decoder();
+  // `reorder` holds pictures back until it is their turn; otherwise each comes out at once.
+  explicit H264Decoder(bool reorder = false);
   ~H264Decoder();
   H264Decoder(const H264Decoder&) = delete;
   H264Decoder& operator=(const H264Decoder&) = delete;
 
-  // One access unit; false when no picture comes out at once.
+  // One access unit; false when no picture comes out. An empty one asks for those still held.
   bool Decode(std::span<const uint8_t> unit, DrawnPicture* picture);
 
  private:

@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "h264_encoder/analysis/costs.h"
+#include "h264_encoder/analysis/inter_b.h"
 #include "h264_encoder/analysis/measured.h"
 #include "h264_encoder/control/ratecontrol.h"
 #include "h264_encoder/macroblock/encode.h"
@@ -77,7 +78,8 @@ bool IntraIsLikely(const h264_t* h) {
 
 void Init(h264_t* h, h264_mb_analysis_t* a) {
   h264_mb_t& mb = h->mb;
-  const int level = mb.i_subpel_refine;
+  // There are many B pictures, and nobody refers to most of them.
+  const int level = mb.i_subpel_refine - (h->sh.i_type == SLICE_TYPE_B);
   a->i_mbrd = (level >= 6) + (level >= 8) + (level >= 10);
   a->b_early_terminate = level < 11;
   mb.b_deblock_rdo = level >= 9 && h->sh.i_disable_deblocking_filter_idc != 1;
@@ -94,18 +96,6 @@ void Init(h264_t* h, h264_mb_analysis_t* a) {
   SetVectorLimits(h, 1, mb.i_mb_y, mb.i_mb_height);
   a->b_fast_intra = a->b_early_terminate && mb.i_mb_xy - h->sh.i_first_mb > 4 && !IntraIsLikely(h);
   a->i_rd16x16 = a->i_cost16x8 = a->i_cost8x16 = a->i_cost8x8 = COST_MAX;
-}
-
-// The type of least cost; what is offered first wins a tie.
-void ChooseIntra(h264_t* h, const h264_mb_analysis_t& a, int cost) {
-  const struct {
-    int cost, type;
-  } candidates[] = {{a.i_satd_i16x16, I_16x16}, {a.i_satd_i8x8, I_8x8}, {a.i_satd_i4x4, I_4x4}};
-  for (const auto& candidate : candidates) {
-    if (candidate.cost >= cost) continue;
-    cost = candidate.cost;
-    h->mb.i_type = candidate.type;
-  }
 }
 
 // A macroblock next to a skipped one is likely to need nothing either. Where there is more time
@@ -232,7 +222,7 @@ void AnalyseP(h264_t* h, h264_mb_analysis_t* a) {
   if (is_skip(h->mb.i_type)) return;
   const int intra = AnalyseIntraOfP(h, a, cost);
   if (a->i_mbrd) cost = MeasureP(h, a, cost, intra);
-  ChooseIntra(h, *a, cost);
+  h264_mb_choose_intra(h, *a, cost);
   if (a->i_mbrd < 2) return;
   if (is_intra(h->mb.i_type)) {
     h264_intra_rd_refine(h, a);
@@ -245,7 +235,7 @@ void AnalyseI(h264_t* h, h264_mb_analysis_t* a) {
   if (a->i_mbrd) h264_mb_init_fenc_cache(h);
   h264_mb_analyse_intra(h, a, COST_MAX);
   if (a->i_mbrd) h264_intra_rd(h, a, COST_MAX);
-  ChooseIntra(h, *a, COST_MAX);
+  h264_mb_choose_intra(h, *a, COST_MAX);
   if (a->i_mbrd >= 2) h264_intra_rd_refine(h, a);
 }
 
@@ -276,6 +266,17 @@ void ChooseTransform(h264_t* h) {
 
 }  // namespace
 
+void h264_mb_choose_intra(h264_t* h, const h264_mb_analysis_t& a, int cost) {
+  const struct {
+    int cost, type;
+  } candidates[] = {{a.i_satd_i16x16, I_16x16}, {a.i_satd_i8x8, I_8x8}, {a.i_satd_i4x4, I_4x4}};
+  for (const auto& candidate : candidates) {
+    if (candidate.cost >= cost) continue;
+    cost = candidate.cost;
+    h->mb.i_type = candidate.type;
+  }
+}
+
 void h264_analyse_update_cache(h264_t* h, h264_mb_analysis_t* a) {
   h264_mb_t& mb = h->mb;
   switch (mb.i_type) {
@@ -297,6 +298,7 @@ void h264_analyse_update_cache(h264_t* h, h264_mb_analysis_t* a) {
       h264_macroblock_cache_mv<4, 4>(h, 0, 0, 0, mb.cache.pskip_mv);
       break;
     default:
+      if (a->b) return h264_analyse_update_cache_b(h, *a->b);
       h264_macroblock_cache_ref<4, 4>(h, 0, 0, 0, 0);
       if (mb.i_partition == D_16x16) {
         h264_macroblock_cache_mv<4, 4>(h, 0, 0, 0, a->me16x16.mv);
@@ -317,10 +319,15 @@ void h264_analyse_update_cache(h264_t* h, h264_mb_analysis_t* a) {
 
 void h264_macroblock_analyse(h264_t* h) {
   h264_mb_analysis_t a;
+  h264_mb_analysis_b_t b;
+  a.b = nullptr;
   Init(h, &a);
   h264_mb_t& mb = h->mb;
   if (h->sh.i_type == SLICE_TYPE_I) {
     AnalyseI(h, &a);
+  } else if (h->sh.i_type == SLICE_TYPE_B) {
+    a.b = &b;
+    h264_macroblock_analyse_b(h, &a);
   } else if (h->fenc->b_skip_frame || MaySkip(h)) {
     mb.i_type = P_SKIP;
     mb.i_partition = D_16x16;

@@ -9,6 +9,8 @@ namespace OrvanRTC {
 
 // What was found for one macroblock. Costs are distortion plus lambda times bits; COST_MAX: not
 // tried, or given up.
+struct h264_mb_analysis_b_t;
+
 struct h264_mb_analysis_t {
   int32_t i_lambda;
   int32_t i_lambda2;  // of measured costs, 24.8
@@ -32,6 +34,7 @@ struct h264_mb_analysis_t {
   int32_t i_satd_chroma;
   int32_t i_satd_chroma_dir[7];
 
+  // Of P pictures.
   h264_me_t me16x16;
   h264_me_t me8x8[4];
   h264_me_t me16x8[2];
@@ -40,7 +43,12 @@ struct h264_mb_analysis_t {
   int32_t i_cost8x8;
   int32_t i_cost16x8;
   int32_t i_cost8x16;
+  h264_mb_analysis_b_t* b;  // Of B pictures, null in others.
 };
+
+// The block at sample (x, y) of the macroblock, against the first reference of a list.
+void h264_me_load(const h264_t* h, const h264_mb_analysis_t* a, int list, int size, int x, int y,
+                  h264_me_t* m);
 
 // For the macroblock whose cache is loaded; leaves the decision there.
 void h264_macroblock_analyse(h264_t* h);
@@ -53,6 +61,9 @@ void h264_mb_analyse_inter_p8x16(h264_t* h, h264_mb_analysis_t* a, int i_best_sa
 void h264_mb_analyse_intra(h264_t* h, h264_mb_analysis_t* a, int i_satd_inter);
 // Once for a macroblock, however often it is asked for.
 void h264_mb_analyse_intra_chroma(h264_t* h, h264_mb_analysis_t* a);
+
+// The type of least cost; what is offered first wins a tie.
+void h264_mb_choose_intra(h264_t* h, const h264_mb_analysis_t& a, int cost);
 
 // Writes the decision in h->mb where coding and the writers look for it.
 void h264_analyse_update_cache(h264_t* h, h264_mb_analysis_t* a);

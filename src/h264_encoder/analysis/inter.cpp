@@ -8,22 +8,6 @@
 namespace OrvanRTC {
 namespace {
 
-// The block at sample (x, y) of the macroblock, against the one reference.
-void Load(const h264_t* h, const h264_mb_analysis_t* a, int size, int x, int y, h264_me_t* m) {
-  const h264_mb_pic_t& pic = h->mb.pic;
-  m->i_pixel = size;
-  m->p_cost_mv = a->p_cost_mv;
-  m->weight = h->sh.weight[0];
-  m->i_stride = pic.i_stride[0];
-  const ptrdiff_t offset = x + y * ptrdiff_t{m->i_stride};
-  for (int plane = 0; plane < 4; ++plane) m->p_fref[plane] = pic.p_fref[0][0][plane] + offset;
-  m->p_fref_w = pic.p_fref_w[0] + offset;
-  m->p_fref_chroma = pic.p_fref[0][0][4] + x + y / 2 * ptrdiff_t{pic.i_stride[1]};
-  m->p_fenc[0] = pic.p_fenc[0] + x + y * FENC_STRIDE;
-  for (int plane = 1; plane < 3; ++plane)
-    m->p_fenc[plane] = pic.p_fenc[plane] + x / 2 + y / 2 * FENC_STRIDE;
-}
-
 // Whether, as far as the first half tells, the second half can still bring the whole below the
 // best; its cost is estimated from the 8x8 blocks that it covers.
 bool WorthTheSecondHalf(const h264_mb_analysis_t& a, const h264_me_t& first,
@@ -36,9 +20,25 @@ bool WorthTheSecondHalf(const h264_mb_analysis_t& a, const h264_me_t& first,
 
 }  // namespace
 
+void h264_me_load(const h264_t* h, const h264_mb_analysis_t* a, int list, int size, int x, int y,
+                  h264_me_t* m) {
+  const h264_mb_pic_t& pic = h->mb.pic;
+  m->i_pixel = size;
+  m->p_cost_mv = a->p_cost_mv;
+  m->weight = h->sh.weight[0];
+  m->i_stride = pic.i_stride[0];
+  const ptrdiff_t offset = x + y * ptrdiff_t{m->i_stride};
+  for (int plane = 0; plane < 4; ++plane) m->p_fref[plane] = pic.p_fref[list][0][plane] + offset;
+  m->p_fref_w = list ? m->p_fref[0] : pic.p_fref_w[0] + offset;
+  m->p_fref_chroma = pic.p_fref[list][0][4] + x + y / 2 * ptrdiff_t{pic.i_stride[1]};
+  m->p_fenc[0] = pic.p_fenc[0] + x + y * FENC_STRIDE;
+  for (int plane = 1; plane < 3; ++plane)
+    m->p_fenc[plane] = pic.p_fenc[plane] + x / 2 + y / 2 * FENC_STRIDE;
+}
+
 void h264_mb_analyse_inter_p16x16(h264_t* h, h264_mb_analysis_t* a) {
   h264_me_t* m = &a->me16x16;
-  Load(h, a, PIXEL_16x16, 0, 0, m);
+  h264_me_load(h, a, 0, PIXEL_16x16, 0, 0, m);
   h264_mb_predict_mv_16x16(h, 0, 0, m->mvp);
   int16_t mvc[9][2];
   int i_mvc = 0;
@@ -58,7 +58,7 @@ void h264_mb_analyse_inter_p8x8(h264_t* h, h264_mb_analysis_t* a) {
     h264_me_t* m = &a->me8x8[i];
     const int x = i & 1;
     const int y = i >> 1;
-    Load(h, a, PIXEL_8x8, 8 * x, 8 * y, m);
+    h264_me_load(h, a, 0, PIXEL_8x8, 8 * x, 8 * y, m);
     h264_mb_predict_mv(h, 0, 4 * i, 2, m->mvp);
     h264_me_search(h, m, mvc, i + 1);
     h264_macroblock_cache_mv<2, 2>(h, 2 * x, 2 * y, 0, m->mv);
@@ -78,7 +78,7 @@ void h264_mb_analyse_inter_p16x8(h264_t* h, h264_mb_analysis_t* a, int i_best_sa
     h264_copy_mv(mvc[0], a->me16x16.mv);
     h264_copy_mv(mvc[1], a->me8x8[2 * i].mv);
     h264_copy_mv(mvc[2], a->me8x8[2 * i + 1].mv);
-    Load(h, a, PIXEL_16x8, 0, 8 * i, m);
+    h264_me_load(h, a, 0, PIXEL_16x8, 0, 8 * i, m);
     h264_mb_predict_mv(h, 0, 8 * i, 4, m->mvp);
     h264_me_search(h, m, mvc, 3);
     if (i == 0 && !WorthTheSecondHalf(*a, *m, a->me8x8[2], a->me8x8[3], i_best_satd)) return;
@@ -96,7 +96,7 @@ void h264_mb_analyse_inter_p8x16(h264_t* h, h264_mb_analysis_t* a, int i_best_sa
     h264_copy_mv(mvc[0], a->me16x16.mv);
     h264_copy_mv(mvc[1], a->me8x8[i].mv);
     h264_copy_mv(mvc[2], a->me8x8[i + 2].mv);
-    Load(h, a, PIXEL_8x16, 8 * i, 0, m);
+    h264_me_load(h, a, 0, PIXEL_8x16, 8 * i, 0, m);
     h264_mb_predict_mv(h, 0, 4 * i, 2, m->mvp);
     h264_me_search(h, m, mvc, 3);
     if (i == 0 && !WorthTheSecondHalf(*a, *m, a->me8x8[1], a->me8x8[3], i_best_satd)) return;

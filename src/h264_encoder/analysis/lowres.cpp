@@ -204,6 +204,7 @@ void h264_slicetype_frame_cost(h264_t* h, h264_frame_t* frame, const h264_frame_
   const bool known =
       ref ? frame->i_cost_est[H264_COST_INTER][0] >= 0 : frame->b_intra_calculated != 0;
   if (!known) Estimate(h, frame, ref).Run();
+  frame->i_lowres_ref = ref ? ref->i_frame : -1;
 }
 
 int h264_rc_analyse_slice(h264_t* h) {

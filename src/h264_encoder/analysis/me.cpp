@@ -1,19 +1,7 @@
-#include "h264_encoder/analysis/me.h"
-
-#include <algorithm>
+#include "h264_encoder/analysis/me_search.h"
 
 namespace OrvanRTC {
 namespace {
-
-struct Vector {
-  int x, y;
-  bool operator==(const Vector&) const = default;
-};
-constexpr Vector kZero = {0, 0};
-
-Vector operator+(Vector a, Vector b) { return {a.x + b.x, a.y + b.y}; }
-Vector ToQuarter(Vector full) { return {4 * full.x, 4 * full.y}; }
-Vector ToFull(Vector quarter) { return {(quarter.x + 2) >> 2, (quarter.y + 2) >> 2}; }
 
 constexpr Vector kDiamond[4] = {{0, -1}, {0, 1}, {-1, 0}, {1, 0}};
 constexpr Vector kCorners[4] = {{-1, -1}, {-1, 1}, {1, -1}, {1, 1}};
@@ -21,93 +9,13 @@ constexpr Vector kCorners[4] = {{-1, -1}, {-1, 1}, {1, -1}, {1, 1}};
 constexpr Vector kHexagon[8] = {{-1, -2}, {-2, 0}, {-1, 2},  {1, 2},
                                 {2, 0},   {1, -2}, {-1, -2}, {-2, 0}};
 
-// Steps between samples by sub-sample level: of half and of quarter samples.
-struct Steps {
-  int half, quarter;
-};
 constexpr Steps kSearchSteps[12] = {{0, 0}, {0, 0}, {1, 0},  {1, 0},  {1, 1},  {1, 2},
                                     {2, 2}, {2, 2}, {4, 10}, {4, 10}, {4, 10}, {4, 10}};
 constexpr Steps kRefineSteps[12] = {{0, 0}, {1, 1}, {0, 1}, {0, 2}, {0, 2}, {0, 2}};
 
-// What a motion search knows about its block, and the best vector so far. Everything is compared
-// strictly, so what was tried first wins a tie.
-class Search {
- public:
-  Search(const h264_t* h, h264_me_t* m)
-      : h_(h),
-        m_(m),
-        level_(h->mb.i_subpel_refine),
-        width_(h264_pixel_width[m->i_pixel]),
-        height_(h264_pixel_height[m->i_pixel]),
-        chroma_(h->mb.b_chroma_me && m->i_pixel <= PIXEL_8x8),
-        cost_x_(m->p_cost_mv - m->mvp[0]),
-        cost_y_(m->p_cost_mv - m->mvp[1]) {}
+}  // namespace
 
-  void FullSamples(const int16_t (*mvc)[2], int i_mvc);
-  // From m->mv and m->cost on.
-  void BetweenSamples(Steps steps, bool refine);
-
- private:
-  int VectorCost(Vector quarter) const { return cost_x_[quarter.x] + cost_y_[quarter.y]; }
-
-  Vector ClipToQuarter(Vector quarter) const {
-    const auto& limit = h_->mb.mv_limit_fpel;
-    return {std::clamp(quarter.x, 4 * limit[0][0], 4 * limit[1][0]),
-            std::clamp(quarter.y, 4 * limit[0][1], 4 * limit[1][1])};
-  }
-  Vector ClipFull(Vector full) const {
-    const auto& limit = h_->mb.mv_limit_fpel;
-    return {std::clamp<int>(full.x, limit[0][0], limit[1][0]),
-            std::clamp<int>(full.y, limit[0][1], limit[1][1])};
-  }
-  bool InRange(Vector full) const { return full == ClipFull(full); }
-
-  const uint8_t* At(Vector full) const {
-    return m_->p_fref_w + full.x + full.y * ptrdiff_t{m_->i_stride};
-  }
-  int Distortion(Vector full) const {
-    return h_->pixf.fpelcmp[m_->i_pixel](m_->p_fenc[0], FENC_STRIDE, At(full), m_->i_stride);
-  }
-  void TryFull(Vector full) { Take(full, Distortion(full) + VectorCost(ToQuarter(full))); }
-  bool Take(Vector vector, int cost) {
-    if (cost >= cost_) return false;
-    best_ = vector;
-    cost_ = cost;
-    return true;
-  }
-  // Three or four places around the centre at once: the index of the one that became best, or -1.
-  int TryThree(Vector centre, const Vector* offsets);
-  int TryFour(Vector centre, const Vector* offsets);
-
-  // As the full-sample search measures, or as mode decisions do.
-  int CostBetween(Vector quarter, const h264_pixel_cmp_t* metric) const;
-
-  // What chroma adds to a cost; stops where that reaches the best.
-  int WithChroma(Vector quarter, int cost) const;
-
-  void StartOnFullSamples(const int16_t (*mvc)[2], int i_mvc);
-  void StartBetweenSamples(const int16_t (*mvc)[2], int i_mvc);
-  void Diamond();
-  void Hexagon();
-  bool HalfStep();
-  void QuarterSteps(int steps, bool refine);
-  void QuarterStepAtOnce();
-
-  const h264_t* const h_;
-  h264_me_t* const m_;
-  const int level_;
-  const int width_, height_;
-  const bool chroma_;  // counts between samples
-  const uint16_t* const cost_x_;
-  const uint16_t* const cost_y_;
-  Vector best_ = kZero;  // In full samples during the first stage, then in quarters.
-  int cost_ = COST_MAX;
-  // The best of the predictions where it points exactly, at the higher levels.
-  Vector exact_ = kZero;
-  int exact_cost_ = COST_MAX;
-};
-
-int Search::TryThree(Vector centre, const Vector* offsets) {
+int MotionSearch::TryThree(Vector centre, const Vector* offsets) {
   alignas(16) int32_t scores[4];
   h_->pixf.fpelcmp_x3[m_->i_pixel](m_->p_fenc[0], At(centre + offsets[0]), At(centre + offsets[1]),
                                    At(centre + offsets[2]), m_->i_stride, scores);
@@ -119,7 +27,7 @@ int Search::TryThree(Vector centre, const Vector* offsets) {
   return found;
 }
 
-int Search::TryFour(Vector centre, const Vector* offsets) {
+int MotionSearch::TryFour(Vector centre, const Vector* offsets) {
   alignas(16) int32_t scores[4];
   h_->pixf.fpelcmp_x4[m_->i_pixel](m_->p_fenc[0], At(centre + offsets[0]), At(centre + offsets[1]),
                                    At(centre + offsets[2]), At(centre + offsets[3]), m_->i_stride,
@@ -132,7 +40,7 @@ int Search::TryFour(Vector centre, const Vector* offsets) {
   return found;
 }
 
-int Search::CostBetween(Vector quarter, const h264_pixel_cmp_t* metric) const {
+int MotionSearch::CostBetween(Vector quarter, const h264_pixel_cmp_t* metric) const {
   alignas(64) uint8_t buffer[16 * 16];
   ptrdiff_t stride = 16;
   const uint8_t* prediction = h_->mc.get_ref(buffer, &stride, m_->p_fref, m_->i_stride, quarter.x,
@@ -140,7 +48,7 @@ int Search::CostBetween(Vector quarter, const h264_pixel_cmp_t* metric) const {
   return metric[m_->i_pixel](m_->p_fenc[0], FENC_STRIDE, prediction, stride) + VectorCost(quarter);
 }
 
-int Search::WithChroma(Vector quarter, int cost) const {
+int MotionSearch::WithChroma(Vector quarter, int cost) const {
   constexpr int kStride = 16;
   if (!chroma_ || cost >= cost_) return cost;
   alignas(64) uint8_t buffer[kStride * 8];
@@ -158,7 +66,7 @@ int Search::WithChroma(Vector quarter, int cost) const {
 }
 
 // The rounded prediction is charged for its vector only when it has won.
-void Search::StartOnFullSamples(const int16_t (*mvc)[2], int i_mvc) {
+void MotionSearch::StartOnFullSamples(const int16_t (*mvc)[2], int i_mvc) {
   const Vector prediction = ClipFull(ToFull({m_->mvp[0], m_->mvp[1]}));
   best_ = prediction;
   cost_ = Distortion(prediction);
@@ -172,7 +80,7 @@ void Search::StartOnFullSamples(const int16_t (*mvc)[2], int i_mvc) {
 }
 
 // Predictions are compared where they point; the search goes on from the nearest full sample.
-void Search::StartBetweenSamples(const int16_t (*mvc)[2], int i_mvc) {
+void MotionSearch::StartBetweenSamples(const int16_t (*mvc)[2], int i_mvc) {
   const Vector prediction = ClipToQuarter({m_->mvp[0], m_->mvp[1]});
   const int prediction_cost = CostBetween(prediction, h_->pixf.fpelcmp);
   exact_ = prediction;
@@ -201,20 +109,20 @@ void Search::StartBetweenSamples(const int16_t (*mvc)[2], int i_mvc) {
   }
 }
 
-void Search::Diamond() {
+void MotionSearch::Diamond() {
   for (int i = 0; i < h_->param.analyse.i_me_range; ++i) {
     if (TryFour(best_, kDiamond) < 0 || !InRange(best_)) return;
   }
 }
 
-void Search::Hexagon() {
+void MotionSearch::Hexagon(int range) {
   const Vector centre = best_;
   int direction = TryThree(centre, kHexagon + 1);
   const int second = TryThree(centre, kHexagon + 4);
   if (second >= 0) direction = second + 3;
   if (direction >= 0) {
     // Of each further hexagon only the half that the last one did not cover.
-    for (int i = 1; i < h_->param.analyse.i_me_range / 2 && InRange(best_); ++i) {
+    for (int i = 1; i < range / 2 && InRange(best_); ++i) {
       const int turn = TryThree(best_, kHexagon + direction);
       if (turn < 0) break;
       direction = (direction + turn + 5) % 6;
@@ -225,7 +133,7 @@ void Search::Hexagon() {
   TryFour(refined, kCorners);
 }
 
-void Search::FullSamples(const int16_t (*mvc)[2], int i_mvc) {
+void MotionSearch::FullSamples(const int16_t (*mvc)[2], int i_mvc) {
   const bool exact = level_ >= 3;
   const Vector prediction = ClipFull(ToFull({m_->mvp[0], m_->mvp[1]}));
   if (exact) {
@@ -233,10 +141,21 @@ void Search::FullSamples(const int16_t (*mvc)[2], int i_mvc) {
   } else {
     StartOnFullSamples(mvc, i_mvc);
   }
-  if (h_->mb.i_me_method == H264_ME_DIA) {
-    Diamond();
-  } else {
-    Hexagon();
+  switch (h_->mb.i_me_method) {
+    case H264_ME_DIA:
+      Diamond();
+      break;
+    case H264_ME_UMH:
+      MultiHexagon(mvc, i_mvc);
+      break;
+    case H264_ME_ESA:
+      Exhaustive();
+      break;
+    case H264_ME_TESA:
+      ExhaustiveByTransform();
+      break;
+    default:
+      Hexagon(h_->param.analyse.i_me_range);
   }
 
   if (!exact && best_ == prediction) cost_ += VectorCost(ToQuarter(best_));
@@ -249,7 +168,7 @@ void Search::FullSamples(const int16_t (*mvc)[2], int i_mvc) {
 }
 
 // The four neighbours half a sample away lie in two slightly larger blocks.
-bool Search::HalfStep() {
+bool MotionSearch::HalfStep() {
   constexpr int kStride = 64;
   alignas(64) uint8_t buffer[kStride * 18];
   ptrdiff_t stride = kStride;
@@ -270,7 +189,7 @@ bool Search::HalfStep() {
   return moved;
 }
 
-void Search::QuarterSteps(int steps, bool refine) {
+void MotionSearch::QuarterSteps(int steps, bool refine) {
   const h264_mb_t& mb = h_->mb;
   int back = -1;  // where the last step came from
   for (int step = 0; step < steps; ++step) {
@@ -291,7 +210,7 @@ void Search::QuarterSteps(int steps, bool refine) {
   }
 }
 
-void Search::QuarterStepAtOnce() {
+void MotionSearch::QuarterStepAtOnce() {
   const h264_mb_t& mb = h_->mb;
   const Vector centre = best_;
   if (centre.x <= mb.mv_min_spel[0] || centre.x >= mb.mv_max_spel[0] ||
@@ -314,7 +233,7 @@ void Search::QuarterStepAtOnce() {
   }
 }
 
-void Search::BetweenSamples(Steps steps, bool refine) {
+void MotionSearch::BetweenSamples(Steps steps, bool refine) {
   const h264_mb_t& mb = h_->mb;
   best_ = {m_->mv[0], m_->mv[1]};
   cost_ = m_->cost;
@@ -345,17 +264,15 @@ void Search::BetweenSamples(Steps steps, bool refine) {
   m_->cost_mv = VectorCost(best_);
 }
 
-}  // namespace
-
 void h264_me_search(const h264_t* h, h264_me_t* m, const int16_t (*mvc)[2], int i_mvc) {
-  Search search(h, m);
+  MotionSearch search(h, m);
   search.FullSamples(mvc, i_mvc);
   const int level = h->mb.i_subpel_refine;
   if (level >= 2) search.BetweenSamples(kSearchSteps[level], false);
 }
 
 void h264_me_refine_qpel(const h264_t* h, h264_me_t* m) {
-  Search(h, m).BetweenSamples(kRefineSteps[h->mb.i_subpel_refine], true);
+  MotionSearch(h, m).BetweenSamples(kRefineSteps[h->mb.i_subpel_refine], true);
 }
 
 }  // namespace OrvanRTC

@@ -35,6 +35,9 @@ struct h264_picture_t {
   void* opaque;
 };
 
+// Whether an input picture begins a new scene.
+enum h264_scene : int32_t { H264_SCENE_UNKNOWN = 0, H264_SCENE_SAME = 1, H264_SCENE_NEW = 2 };
+
 struct h264_frame_t {
   uint8_t* base;  // The one block that holds all planes and tables of this frame.
 
@@ -49,8 +52,10 @@ struct h264_frame_t {
   int32_t i_frame_num;
   int32_t b_kept_as_ref;
   int32_t i_pic_struct;
+  int32_t i_scene;  // h264_scene
   int32_t b_keyframe;
-  uint8_t b_fdec;  // 1: a reconstruction, 0: an input picture
+  uint8_t b_fdec;     // 1: a reconstruction, 0: an input picture
+  float f_qp_avg_rc;  // before adaptive quantisation
   float f_qp_avg_aq;
 
   // Plane 0 is luma, plane 1 holds U and V in turn; sizes are those of whole macroblocks.
@@ -69,18 +74,20 @@ struct h264_frame_t {
   h264_weight_t weight[H264_REF_MAX][3];  // by reference and plane (Y, U, V)
   uint8_t* weighted[H264_REF_MAX];        // luma of each reference as motion search sees it
 
-  // By macroblock, of a reconstruction; list 1 is null.
+  // By macroblock, of a reconstruction; list 1 is null without B pictures.
   int8_t* mb_type;
   uint8_t* mb_partition;
   int16_t (*mv[2])[2];    // 16 for each macroblock, rows of the whole picture
   int16_t (*mv16x16)[2];  // entry -1 is zero
   int8_t* ref[2];         // 4 for each macroblock
   int32_t i_ref[2];       // how many references it had
+  int32_t i_first_ref;    // i_frame of its first reference
   int16_t inv_ref_poc;    // 256 / distance to its first reference
 
   // Half-resolution analysis of an input picture, by distance to its references: 0 for none, 1 for
   // the picture before. Only what the number of B pictures needs is allocated.
   int16_t (*lowres_mvs[2][H264_BFRAME_MAX + 1])[2];    // first x 0x7FFF: not searched yet
+  int32_t i_lowres_ref;                                // i_frame of the picture they point to
   int32_t i_cost_est[H264_DISTANCES][H264_DISTANCES];  // -1: not computed, as the next two
   int32_t i_cost_est_aq[H264_DISTANCES][H264_DISTANCES];
   int32_t* i_row_satds[H264_DISTANCES][H264_DISTANCES];

@@ -149,6 +149,9 @@ struct h264_mb_cache_t {
   alignas(64) int16_t mv[2][H264_SCAN8_LUMA_SIZE][2];
   alignas(64) uint8_t mvd[2][H264_SCAN8_LUMA_SIZE][2];
   int16_t pskip_mv[2];
+  // What a macroblock of a B picture gets without a word, by list and 8x8 block.
+  int16_t direct_mv[2][4][2];
+  int8_t direct_ref[2][4];
   int32_t i_neighbour_transform_size;  // neighbours with the 8x8 transform
   int32_t i_neighbour_skip;            // neighbours that are not skipped
   int32_t i_cbp_top;                   // -1: none, as the next
@@ -241,6 +244,11 @@ struct h264_mb_t {
 
   h264_mb_pic_t pic;
   h264_mb_cache_t cache;
+
+  // Of this B picture: weight of the first of two predictions (of 64), and the way to this picture
+  // against that between its references (of 256).
+  int32_t i_bipred_weight;
+  int32_t i_dist_scale_factor;
 
   int32_t i_qp;
   int32_t i_chroma_qp;

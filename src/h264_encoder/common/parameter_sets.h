@@ -94,6 +94,11 @@ struct h264_pps_t {
   int32_t b_constrained_intra_pred;
   int32_t b_redundant_pic_cnt;
   int32_t b_transform_8x8_mode;
+  int32_t i_cqm_preset;
+  // Weights of coefficients, in the order in which they lie in a block: by h264_cqm_list; 8x8 for
+  // luma, intra and inter.
+  uint8_t scaling4[4][16];
+  uint8_t scaling8[2][64];
 };
 
 enum h264_slice_type : int32_t { SLICE_TYPE_P = 0, SLICE_TYPE_B = 1, SLICE_TYPE_I = 2 };
@@ -132,9 +137,10 @@ struct h264_slice_header_t {
   int32_t i_idr_pic_id;  // -1: no IDR
   int32_t b_long_term_reference;
   int32_t i_poc;
+  int32_t b_direct_spatial_mv_pred;
   int32_t b_num_ref_idx_override;
   int32_t i_num_ref_idx_l0_active;
-  h264_ref_pic_order_t ref_pic_list_order[H264_REF_MAX];
+  h264_ref_pic_order_t ref_pic_list_order[2][H264_REF_MAX];
   h264_weight_t weight[H264_REF_MAX][3];  // by reference and plane (Y, U, V)
   int32_t i_mmco_command_count;
   h264_mmco_t mmco[H264_MMCO_MAX];

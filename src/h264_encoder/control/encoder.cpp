@@ -35,11 +35,29 @@ h264_frame_t* TakeIn(h264_t* h, const h264_picture_t& picture) {
   if (h->param.i_width % 16 != 0 || h->param.i_height % 16 != 0) {
     h264_frame_expand_border_mod16(h, fenc);
   }
+  const int delay = h->sps.vui.i_num_reorder_frames;
+  if (delay > 0) {
+    const int taken_in = h->frames.i_taken_in++;
+    h->frames.i_pts[taken_in % H264_PTS_KEPT] = fenc->i_pts;
+    if (taken_in == delay) h->frames.i_delay_pts = fenc->i_pts - h->frames.i_pts[0];
+  }
   fenc->i_frame = h->frames.i_input++;
   fenc->i_pic_struct = 1;
   h264_adaptive_quant_frame(h, fenc);
   h264_frame_init_lowres(h, fenc);
   return fenc;
+}
+
+// The n-th picture to be decoded can't be needed before the n-th one taken in; where pictures
+// change places, all are decoded earlier by that much.
+void SetDecodingTime(h264_t* h) {
+  const int delay = h->sps.vui.i_num_reorder_frames;
+  if (delay == 0) return;
+  h264_frames_t& frames = h->frames;
+  const auto taken_in = [&frames](int n) { return frames.i_pts[n % H264_PTS_KEPT]; };
+  const int64_t shift = frames.i_delay_pts;
+  h->fenc->i_reordered_pts =
+      h->i_frame < delay ? taken_in(h->i_frame) - shift : taken_in(h->i_frame - delay);
 }
 
 // A caller may set the picture counter back; nothing is predicted from what then lies ahead.
@@ -135,6 +153,9 @@ void SetUpPicture(h264_t* h) {
   } else if (fenc->i_type == H264_TYPE_P) {
     h->sh.i_type = SLICE_TYPE_P;
     if (IsSmallP(h) || fenc->b_skip_frame) h->i_nal_ref_idc = NAL_PRIORITY_DISPOSABLE;
+  } else if (fenc->i_type == H264_TYPE_B || fenc->i_type == H264_TYPE_BREF) {
+    h->sh.i_type = SLICE_TYPE_B;
+    if (fenc->i_type == H264_TYPE_B) h->i_nal_ref_idc = NAL_PRIORITY_DISPOSABLE;
   }
   if (h->sh.i_type == SLICE_TYPE_I) h->i_skip_run = 0;
 
@@ -233,15 +254,23 @@ int WritePicture(h264_t* h, h264_nal_t** pp_nal, int* pi_nal, h264_picture_t* pi
 
 }  // namespace
 
-int h264_encoder_encode(h264_t* h, h264_nal_t** pp_nal, int* pi_nal, const h264_picture_t& pic_in,
+int h264_encoder_encode(h264_t* h, h264_nal_t** pp_nal, int* pi_nal, const h264_picture_t* pic_in,
                         h264_picture_t* pic_out) {
   *pp_nal = nullptr;
   *pi_nal = 0;
-  h264_frame_t* fenc = TakeIn(h, pic_in);
-  if (!fenc) return -1;
+  if (pic_in) {
+    h264_frame_t* const frame = TakeIn(h, *pic_in);
+    if (!frame) return -1;
+    h264_lookahead_put(h, frame);
+    // The first decoding times follow from how long reordering takes.
+    const int delay = h->sps.vui.i_num_reorder_frames;
+    if (delay > 0 && h->frames.i_taken_in <= delay) return 0;
+  }
+  h264_frame_t* const fenc = h264_lookahead_take(h, !pic_in);
+  if (!fenc) return 0;
   ++h->i_frame;
   h->fenc = fenc;
-  h264_lookahead_decide(h, fenc);
+  SetDecodingTime(h);
 
   h264_param_ext_t& ext = h->param.ext;
   if (fenc->i_type == H264_TYPE_IDR &&

@@ -18,7 +18,9 @@ void h264_encoder_init_kernels(h264_t* h);
 int h264_encoder_reconfig(h264_t* h);
 
 // Bytes of the access unit, whose NAL units lie back to back from the first one on; -1 on failure.
-int h264_encoder_encode(h264_t* h, h264_nal_t** pp_nal, int* pi_nal, const h264_picture_t& pic_in,
+// B pictures are coded after the one that follows them: 0 when none is due yet. Without a picture
+// those that still wait come out, until there is none.
+int h264_encoder_encode(h264_t* h, h264_nal_t** pp_nal, int* pi_nal, const h264_picture_t* pic_in,
                         h264_picture_t* pic_out);
 
 }  // namespace OrvanRTC

@@ -23,7 +23,9 @@ void InitGeometry(h264_t* h) {
 }
 
 void SelectMetrics(h264_t* h) {
-  h264_pixel_select_metrics(&h->pixf, h->param.analyse.i_subpel_refine > 1, false);
+  const h264_param_analyse_t& analyse = h->param.analyse;
+  const bool satd = analyse.i_subpel_refine > 1;
+  h264_pixel_select_metrics(&h->pixf, satd, satd && analyse.i_me_method == H264_ME_TESA);
   h->pixf.intra_mbcmp_x3_chroma = h->pixf.intra_mbcmp_x3_8x8c;  // 4:2:0
 }
 
@@ -82,7 +84,7 @@ void h264_encoder_init_kernels(h264_t* h) {
   h264_dct_init(&h->dctf, features);
   h264_zigzag_init(&h->zigzagf, features);
   h264_mc_init(&h->mc, features);
-  h264_quant_init(&h->quantf, features, true);
+  h264_quant_init(&h->quantf, features, h->pps.i_cqm_preset == H264_CQM_FLAT);
   h264_deblock_init(&h->loopf, features);
   h264_nal_escape_init(&h->nal_escape, features);
   SelectMetrics(h);

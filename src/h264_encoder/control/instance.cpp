@@ -278,7 +278,7 @@ int h264enc_encode(h264enc_t* enc, const h264enc_image_t& image, const uint8_t**
   h264_nal_t* nal = nullptr;
   int nals = 0;
   h264_picture_t coded = {};
-  const int size = h264_encoder_encode(h, &nal, &nals, pic, &coded);
+  const int size = h264_encoder_encode(h, &nal, &nals, &pic, &coded);
   if (size < 0) return -1;
   h264enc_adapt(&h->param, h->fdec->i_type, h->fdec->f_qp_avg_aq);
   if (h->fdec->b_skip_frame) return 0;

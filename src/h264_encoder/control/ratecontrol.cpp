@@ -60,6 +60,7 @@ double LargestFrame(const h264_t* h) {
 // Adjusts the estimate to what the buffer can take.
 double ClipQscale(h264_t* h, double q) {
   h264_ratecontrol_t* rc = h->rc;
+  if (!rc->b_vbv) return std::clamp(q, rc->lmin, rc->lmax);
   const int type = h->sh.i_type;
   const double q0 = q;
   if (rc->last_satd > 0) {
@@ -114,14 +115,15 @@ double RateEstimate(h264_t* h) {
     q = rc->last_qscale_for[type];
   } else {
     rc->last_rceq = q;
-    q *= rc->cplxr_sum / rc->wanted_bits_window;
+    q *= rc->rate_factor_constant > 0 ? 1 / rc->rate_factor_constant
+                                      : rc->cplxr_sum / rc->wanted_bits_window;
   }
 
   const double ip_factor = std::abs(h->param.rc.f_ip_factor);
   if (type == SLICE_TYPE_I && h->param.i_keyint_max > 1 &&
       rc->last_non_b_pict_type != SLICE_TYPE_I) {
     q = qp2qscale(static_cast<float>(rc->accum_p_qp / rc->accum_p_norm)) / ip_factor;
-  } else if (h->i_frame > 0 && !BitrateChanged(rc)) {
+  } else if (h->i_frame > 0 && !BitrateChanged(rc) && rc->rate_factor_constant == 0) {
     const double last = rc->last_qscale_for[type];
     q = std::clamp(q, last / rc->lstep, last * rc->lstep);
   }
@@ -131,6 +133,26 @@ double RateEstimate(h264_t* h) {
   rc->last_qscale_for[type] = q;
   if (h->fenc->i_frame == 0) rc->last_qscale_for[SLICE_TYPE_P] = q * ip_factor;
   return q;
+}
+
+// B pictures are coarser than their references: what they spoil is seen once.
+float QpOfB(h264_t* h) {
+  h264_ratecontrol_t* rc = h->rc;
+  rc->last_satd = h264_rc_analyse_slice(h);
+  const h264_frame_t* const refs[2] = {h->fref[0][0], h->fref[1][0]};
+  float qp[2];
+  int distance[2];
+  for (int i = 0; i < 2; ++i) {
+    qp[i] = refs[i]->f_qp_avg_rc;
+    // Intra pictures are finer than the rest.
+    if (h264_is_intra_type(refs[i]->i_type)) qp[i] += static_cast<float>(rc->ip_offset);
+    distance[i] = std::abs(refs[i]->i_poc - h->fenc->i_poc);
+  }
+  const auto whole = static_cast<float>(distance[0] + distance[1]);
+  const float mean =
+      (qp[0] * static_cast<float>(distance[1]) + qp[1] * static_cast<float>(distance[0])) / whole;
+  const auto coarser = static_cast<float>(6.0 * std::log2(h->param.rc.f_pb_factor));
+  return mean + (h->fenc->i_type == H264_TYPE_BREF ? coarser / 2 : coarser);
 }
 
 void PlanFrameSize(h264_t* h, double qscale) {
@@ -158,6 +180,30 @@ float QpAfterBitrateChange(h264_t* h) {
   rc->qp_novbv = static_cast<float>(qp);
   rc->last_qscale_for[h->sh.i_type] = qp2qscale(rc->qp_novbv);
   return rc->qp_novbv;
+}
+
+// Where the caller wants a quantiser or a quality, not a rate.
+void SetConstants(h264_t* h) {
+  h264_ratecontrol_t* rc = h->rc;
+  const h264_param_rc_t& param = h->param.rc;
+  rc->ip_offset = 6.0 * std::log2(param.f_ip_factor);
+  const double pb_offset = 6.0 * std::log2(param.f_pb_factor);
+  const double offsets[3] = {0, pb_offset, -rc->ip_offset};
+  for (int type = 0; type < 3; ++type) {
+    const double qp = std::clamp(param.i_qp_constant + offsets[type], 0.0, double{QP_MAX_SPEC});
+    rc->qp_constant[type] = static_cast<float>(std::floor(qp + 0.5));
+  }
+  if (param.i_rc_method == H264_RC_CRF) {
+    const double complexity = rc->nmb * (h->param.i_bframe ? 120.0 : 80.0);
+    rc->rate_factor_constant =
+        std::pow(complexity, 1 - rc->qcompress) / qp2qscale(param.f_rf_constant);
+  }
+}
+
+float ConstantQp(const h264_t* h) {
+  const float* const qp = h->rc->qp_constant;
+  if (h->fenc->i_type != H264_TYPE_BREF) return qp[h->sh.i_type];
+  return std::floor((qp[SLICE_TYPE_B] + qp[SLICE_TYPE_P]) / 2);
 }
 
 }  // namespace
@@ -198,15 +244,19 @@ int h264_ratecontrol_new(h264_t* h) {
   rc->nmb = h->mb.i_mb_count;
   rc->i_bitrate_prev = rc->i_bitrate_cur = static_cast<uint32_t>(rc->bitrate);
 
-  SetBuffer(rc, rc->bitrate);
-  rc->single_frame_vbv = rc->buffer_rate * 1.1 > rc->buffer_size;
-  const double fill = std::max<double>(param.rc.f_vbv_buffer_init, 1 / rc->fps);
-  rc->buffer_fill_final = rc->buffer_fill = rc->buffer_size * std::clamp(fill, 0.0, 1.0);
+  rc->b_vbv = param.rc.i_vbv_buffer_size > 0;
+  rc->cbr_decay = 1;
+  if (rc->b_vbv) {
+    SetBuffer(rc, rc->bitrate);
+    rc->single_frame_vbv = rc->buffer_rate * 1.1 > rc->buffer_size;
+    const double fill = std::max<double>(param.rc.f_vbv_buffer_init, 1 / rc->fps);
+    rc->buffer_fill_final = rc->buffer_fill = rc->buffer_size * std::clamp(fill, 0.0, 1.0);
+  }
+  SetConstants(h);
   h->mb.b_variable_qp = 1;
 
   ResetEstimator(rc, 0.1);
   rc->last_non_b_pict_type = SLICE_TYPE_I;
-  rc->ip_offset = 6.0 * std::log2(param.rc.f_ip_factor);
   rc->lstep = std::exp2(param.rc.i_qp_step / 6.0);
   rc->lmin = qp2qscale(static_cast<float>(param.rc.i_qp_min));
   rc->lmax = qp2qscale(static_cast<float>(param.rc.i_qp_max));
@@ -257,7 +307,13 @@ void h264_ratecontrol_start(h264_t* h, int i_force_qp, int overhead) {
   rc->frame_size_maximum = LargestFrame(h);
 
   float qp = 0;
-  if (BitrateChanged(rc)) {
+  if (h->param.rc.i_rc_method == H264_RC_CQP) {
+    qp = ConstantQp(h);
+  } else if (type == SLICE_TYPE_B) {
+    qp = QpOfB(h);
+    rc->qp_novbv = qp;
+    PlanFrameSize(h, qp2qscale(qp));
+  } else if (BitrateChanged(rc)) {
     qp = QpAfterBitrateChange(h);
     PlanFrameSize(h, qp2qscale(qp));
     rc->i_bitrate_prev = rc->i_bitrate_cur;
@@ -274,6 +330,7 @@ void h264_ratecontrol_start(h264_t* h, int i_force_qp, int overhead) {
   rc->qpa_aq = rc->qpa_aq_prev = 0;
   rc->qpm = h->fdec->f_qp_avg_aq = qp;
 
+  if (type == SLICE_TYPE_B) return;
   rc->accum_p_norm = 0.95 * rc->accum_p_norm + 1;
   rc->accum_p_qp = 0.95 * rc->accum_p_qp + qp + (type == SLICE_TYPE_I ? rc->ip_offset : 0);
   rc->last_non_b_pict_type = type;
@@ -287,10 +344,12 @@ int h264_ratecontrol_qp(h264_t* h) {
 void h264_ratecontrol_end(h264_t* h, int bits) {
   h264_ratecontrol_t* rc = h->rc;
   rc->qpa_rc /= static_cast<float>(rc->nmb);
+  h->fdec->f_qp_avg_rc = rc->qpa_rc;
   h->fdec->f_qp_avg_aq = static_cast<float>(rc->qpa_aq) / static_cast<float>(rc->nmb);
 
   const float qscale = qp2qscale(rc->qpa_rc);
-  if (rc->last_rceq > 0) rc->cplxr_sum += bits * qscale / rc->last_rceq;
+  const double factor = h->sh.i_type == SLICE_TYPE_B ? std::abs(h->param.rc.f_pb_factor) : 1.0;
+  if (rc->last_rceq > 0) rc->cplxr_sum += bits * qscale / (rc->last_rceq * factor);
   rc->cplxr_sum *= rc->cbr_decay;
   rc->wanted_bits_window =
       (rc->wanted_bits_window + h->fenc->f_duration * rc->bitrate) * rc->cbr_decay;

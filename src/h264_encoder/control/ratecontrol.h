@@ -25,6 +25,9 @@ struct h264_ratecontrol_t {
   double bitrate;  // bit/s
   double qcompress;
   int32_t nmb;
+  int32_t b_vbv;                // There is a decoder's buffer to keep in mind.
+  float qp_constant[3];         // by slice type
+  double rate_factor_constant;  // 0: the rate decides
 
   float qpm;       // of the current row, before adaptive quantisation
   float qp_novbv;  // of the picture, before the buffer had its say

@@ -132,6 +132,7 @@ int h264_ratecontrol_mb(h264_t* h, int bits) {
   if (h->mb.i_mb_x != h->mb.i_mb_width - 1) return 0;
 
   rc->qpa_rc += rc->qpm * static_cast<float>(h->mb.i_mb_width);
+  if (!rc->b_vbv) return 0;
   ObserveRow(h, y);
   if (SteerRows(h, y)) {
     rc->qpa_rc_prev = rc->qpa_rc;

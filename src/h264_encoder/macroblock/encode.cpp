@@ -371,7 +371,9 @@ bool EncodeChromaPlane(h264_t* h, int plane, int list, int qp, bool decimate) {
 
 void EncodeSkip(h264_t* h) {
   h264_mb_t& mb = h->mb;
-  if (!mb.b_skip_mc) {
+  if (!mb.b_skip_mc && mb.i_type == B_SKIP) {
+    h264_mb_mc(h);
+  } else if (!mb.b_skip_mc) {
     h264_mb_mc_pskip_luma(h);
     h264_mb_mc_pskip_chroma(h);
   }
@@ -451,7 +453,7 @@ void h264_mb_encode_chroma(h264_t* h, bool inter) {
 }
 
 bool h264_mb_transform_8x8_allowed(const h264_t* h) {
-  return h->pps.b_transform_8x8_mode && (h->mb.i_type == P_L0 || h->mb.i_type == P_8x8);
+  return h->pps.b_transform_8x8_mode && !is_intra(h->mb.i_type) && !is_skip(h->mb.i_type);
 }
 
 void h264_macroblock_encode(h264_t* h) {
@@ -459,7 +461,7 @@ void h264_macroblock_encode(h264_t* h) {
   mb.i_cbp_luma = 0;
   uint8_t* const nnz = mb.cache.non_zero_count;
   nnz[h264_scan8[LUMA_DC]] = 0;
-  if (mb.i_type == P_SKIP) return EncodeSkip(h);
+  if (is_skip(mb.i_type)) return EncodeSkip(h);
 
   const bool inter = !is_intra(mb.i_type);
   if (mb.i_type == I_16x16) {
@@ -494,6 +496,7 @@ void h264_macroblock_encode(h264_t* h) {
       h264_pack_mv(mb.cache.mv[0][H264_SCAN8_0]) == h264_pack_mv(mb.cache.pskip_mv)) {
     mb.i_type = P_SKIP;
   }
+  if (mb.i_type == B_DIRECT && mb.i_cbp_luma == 0 && mb.i_cbp_chroma == 0) mb.i_type = B_SKIP;
 }
 
 void h264_macroblock_encode_p8x8(h264_t* h, int i8) {
@@ -561,13 +564,13 @@ void h264_macroblock_encode_p8x8(h264_t* h, int i8) {
   mb.i_cbp_chroma = 2;
 }
 
-bool h264_macroblock_probe_skip(h264_t* h) {
+bool h264_macroblock_probe_skip(h264_t* h, bool predicted) {
   h264_mb_t& mb = h->mb;
   const h264_mb_pic_t& pic = mb.pic;
   alignas(32) int16_t dct[4][16];
   alignas(32) int16_t levels[16];
 
-  h264_mb_mc_pskip_luma(h);
+  if (!predicted) h264_mb_mc_pskip_luma(h);
   int score = 0;
   for (int i8 = 0; i8 < 4; ++i8) {
     h->dctf.sub8x8_dct(dct, pic.p_fenc[0] + QuadrantOffset(i8, FENC_STRIDE),
@@ -586,7 +589,7 @@ bool h264_macroblock_probe_skip(h264_t* h) {
 
   const int qp = mb.i_chroma_qp;
   const int threshold = ChromaThreshold(qp);
-  h264_mb_mc_pskip_chroma(h);
+  if (!predicted) h264_mb_mc_pskip_chroma(h);
   for (int plane = 1; plane < 3; ++plane) {
     const uint8_t* const fenc = pic.p_fenc[plane];
     const uint8_t* const fdec = pic.p_fdec[plane];

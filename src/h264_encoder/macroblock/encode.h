@@ -24,8 +24,9 @@ void h264_macroblock_encode_p8x8(h264_t* h, int i8);
 // stands in for them.
 void h264_mb_fill_topright(h264_t* h, int block);
 
-// Whether the macroblock may be coded as P_SKIP; its prediction is then in place.
-bool h264_macroblock_probe_skip(h264_t* h);
+// Whether the macroblock may be skipped; its prediction is then in place. It is made here unless it
+// is there already.
+bool h264_macroblock_probe_skip(h264_t* h, bool predicted = false);
 
 // Whether a macroblock of this kind may use the 8x8 transform.
 bool h264_mb_transform_8x8_allowed(const h264_t* h);

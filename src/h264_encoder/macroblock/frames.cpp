@@ -36,6 +36,10 @@ void LayOutTables(const h264_t* h, h264_frame_t* frame, TableLayout* layout) {
     layout->Take(&frame->mv[0], 16 * mbs);
     layout->Take(&frame->mv16x16, mbs + 1);
     layout->Take(&frame->ref[0], 4 * mbs);
+    if (h->param.i_bframe) {
+      layout->Take(&frame->mv[1], 16 * mbs);
+      layout->Take(&frame->ref[1], 4 * mbs);
+    }
     layout->Take(&frame->i_row_bits, rows);
     layout->Take(&frame->f_row_qp, rows);
     layout->Take(&frame->f_row_qscale, rows);
@@ -158,6 +162,7 @@ h264_frame_t* h264_frame_pop_unused(h264_t* h, int b_fdec) {
   frame->i_reference_count = 1;
   frame->b_intra_calculated = 0;
   frame->b_keyframe = 0;
+  frame->i_scene = H264_SCENE_UNKNOWN;
   frame->b_corrupt = 0;
   std::memset(static_cast<void*>(frame->weight), 0, sizeof(frame->weight));
   return frame;

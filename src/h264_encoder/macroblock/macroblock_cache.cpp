@@ -42,6 +42,11 @@ size_t LayOut(h264_t* h, uint8_t* block) {
   layout.Take(&mb.non_zero_count, mbs);
   layout.Take(&mb.chroma_pred_mode, mbs);
   layout.Take(&mb.mvd[0], mbs);
+  if (h->param.i_bframe) {
+    layout.Take(&mb.mvd[1], mbs);
+    layout.Take(&mb.mvr[1][0], mbs + 1);
+    if (mb.mvr[1][0]) ++mb.mvr[1][0];  // Entry -1 is zero.
+  }
   layout.Take(&mb.p_weight_buf, h264_frame_luma_size(h));
   // Of unfiltered rows, 32 samples beyond the picture are read on the right and 16 on the left.
   constexpr size_t kBorder = 64;
@@ -184,62 +189,67 @@ void LoadReferences(h264_t* h) {
   h264_mb_t& mb = h->mb;
   const ptrdiff_t luma_offset = ptrdiff_t{16} * mb.i_mb_y * mb.pic.i_stride[0] + 16 * mb.i_mb_x;
   const ptrdiff_t chroma_offset = ptrdiff_t{8} * mb.i_mb_y * mb.pic.i_stride[1] + 16 * mb.i_mb_x;
+  for (int list = 0; list < 2; ++list) {
+    for (int i = 0; i < mb.pic.i_fref[list]; ++i) {
+      const h264_frame_t* const reference = h->fref[list][i];
+      uint8_t** const planes = mb.pic.p_fref[list][i];
+      for (int k = 0; k < 4; ++k) planes[k] = reference->filtered[k] + luma_offset;
+      planes[4] = reference->plane[1] + chroma_offset;
+    }
+  }
   for (int i = 0; i < mb.pic.i_fref[0]; ++i) {
-    const h264_frame_t* const reference = h->fref[0][i];
-    uint8_t** const planes = mb.pic.p_fref[0][i];
-    for (int k = 0; k < 4; ++k) planes[k] = reference->filtered[k] + luma_offset;
-    planes[4] = reference->plane[1] + chroma_offset;
     mb.pic.p_fref_w[i] =
-        h->sh.weight[i][0].weight_fn ? h->fenc->weighted[i] + luma_offset : planes[0];
+        h->sh.weight[i][0].weight_fn ? h->fenc->weighted[i] + luma_offset : mb.pic.p_fref[0][i][0];
   }
 }
 
-void LoadTopVectors(h264_mb_t* mb) {
-  const int8_t* const ref = mb->ref[0] + (2 * mb->i_mb_y - 1) * mb->i_b8_stride + 2 * mb->i_mb_x;
-  const int16_t(*const mv)[2] = mb->mv[0] + (4 * mb->i_mb_y - 1) * mb->i_b4_stride + 4 * mb->i_mb_x;
-  int8_t* const cached = mb->cache.ref[0] + kLumaBottomRow;
+void LoadTopVectors(h264_mb_t* mb, int list) {
+  const int8_t* const ref = mb->ref[list] + (2 * mb->i_mb_y - 1) * mb->i_b8_stride + 2 * mb->i_mb_x;
+  const int16_t(*const mv)[2] =
+      mb->mv[list] + (4 * mb->i_mb_y - 1) * mb->i_b4_stride + 4 * mb->i_mb_x;
+  int8_t* const cached = mb->cache.ref[list] + kLumaBottomRow;
   cached[0] = cached[1] = ref[0];
   cached[2] = cached[3] = ref[1];
-  std::memcpy(mb->cache.mv[0][kLumaBottomRow], mv, 4 * sizeof(*mv));
+  std::memcpy(mb->cache.mv[list][kLumaBottomRow], mv, 4 * sizeof(*mv));
 }
 
-void LoadLeftVectors(h264_mb_t* mb) {
+void LoadLeftVectors(h264_mb_t* mb, int list) {
   for (int i = 0; i < 4; ++i) {
-    mb->cache.ref[0][kLeft[i]] = mb->ref[0][mb->i_b8_xy - 1 + i / 2 * mb->i_b8_stride];
-    h264_copy_mv(mb->cache.mv[0][kLeft[i]], mb->mv[0][mb->i_b4_xy - 1 + i * mb->i_b4_stride]);
+    mb->cache.ref[list][kLeft[i]] = mb->ref[list][mb->i_b8_xy - 1 + i / 2 * mb->i_b8_stride];
+    h264_copy_mv(mb->cache.mv[list][kLeft[i]], mb->mv[list][mb->i_b4_xy - 1 + i * mb->i_b4_stride]);
   }
 }
 
-void LoadVectors(h264_t* h) {
+void LoadVectors(h264_t* h, int list) {
   h264_mb_t& mb = h->mb;
   h264_mb_cache_t& cache = mb.cache;
-  const int16_t(*const mv)[2] = mb.mv[0] + mb.i_b4_xy - mb.i_b4_stride;
-  const int8_t* const ref = mb.ref[0] + mb.i_b8_xy - mb.i_b8_stride;
+  const int16_t(*const mv)[2] = mb.mv[list] + mb.i_b4_xy - mb.i_b4_stride;
+  const int8_t* const ref = mb.ref[list] + mb.i_b8_xy - mb.i_b8_stride;
   constexpr int16_t kZero[2] = {};
   const bool topleft = mb.i_neighbour & MB_TOPLEFT;
-  cache.ref[0][kTopLeft] = topleft ? ref[-1] : -2;
-  h264_copy_mv(cache.mv[0][kTopLeft], topleft ? mv[-1] : kZero);
+  cache.ref[list][kTopLeft] = topleft ? ref[-1] : -2;
+  h264_copy_mv(cache.mv[list][kTopLeft], topleft ? mv[-1] : kZero);
   const bool topright = mb.i_neighbour & MB_TOPRIGHT;
-  cache.ref[0][kTopRight] = topright ? ref[2] : -2;
-  h264_copy_mv(cache.mv[0][kTopRight], topright ? mv[4] : kZero);
+  cache.ref[list][kTopRight] = topright ? ref[2] : -2;
+  h264_copy_mv(cache.mv[list][kTopRight], topright ? mv[4] : kZero);
 
-  uint8_t(*const mvd)[2] = cache.mvd[0];
+  uint8_t(*const mvd)[2] = cache.mvd[list];
   if (mb.i_neighbour & MB_TOP) {
-    LoadTopVectors(&mb);
-    std::memcpy(mvd[kLumaBottomRow], mb.mvd[0][mb.i_mb_top_xy], 8);
+    LoadTopVectors(&mb, list);
+    std::memcpy(mvd[kLumaBottomRow], mb.mvd[list][mb.i_mb_top_xy], 8);
   } else {
-    Fill4(cache.ref[0] + kLumaBottomRow, 0xfe);
-    std::memset(cache.mv[0][kLumaBottomRow], 0, 16);
+    Fill4(cache.ref[list] + kLumaBottomRow, 0xfe);
+    std::memset(cache.mv[list][kLumaBottomRow], 0, 16);
     std::memset(mvd[kLumaBottomRow], 0, 8);
   }
   if (mb.i_neighbour & MB_LEFT) {
-    LoadLeftVectors(&mb);
-    const uint8_t(*const stored)[2] = mb.mvd[0][mb.i_mb_left_xy];
+    LoadLeftVectors(&mb, list);
+    const uint8_t(*const stored)[2] = mb.mvd[list][mb.i_mb_left_xy];
     for (int i = 0; i < 4; ++i) std::memcpy(mvd[kLeft[i]], stored[kRightColumnModes[i]], 2);
   } else {
     for (const int entry : kLeft) {
-      cache.ref[0][entry] = -2;
-      h264_copy_mv(cache.mv[0][entry], kZero);
+      cache.ref[list][entry] = -2;
+      h264_copy_mv(cache.mv[list][entry], kZero);
       std::memset(mvd[entry], 0, 2);
     }
   }
@@ -307,24 +317,24 @@ void SaveFlags(h264_mb_t* mb) {
   }
 }
 
-void SaveVectors(h264_mb_t* mb) {
-  int8_t* const ref = mb->ref[0] + mb->i_b8_xy;
-  int16_t(*const mv)[2] = mb->mv[0] + mb->i_b4_xy;
+void SaveVectors(h264_mb_t* mb, int list) {
+  int8_t* const ref = mb->ref[list] + mb->i_b8_xy;
+  int16_t(*const mv)[2] = mb->mv[list] + mb->i_b4_xy;
   const bool intra = is_intra(mb->i_type);
   for (int i = 0; i < 4; ++i) {
     ref[(i & 1) + (i >> 1) * mb->i_b8_stride] =
-        intra ? int8_t{-1} : mb->cache.ref[0][h264_scan8[4 * i]];
+        intra ? int8_t{-1} : mb->cache.ref[list][h264_scan8[4 * i]];
     int16_t(*const row)[2] = mv + i * mb->i_b4_stride;
     if (intra) {
       std::memset(row, 0, 16);
     } else {
-      std::memcpy(row, mb->cache.mv[0][H264_SCAN8_0 + 8 * i], 16);
+      std::memcpy(row, mb->cache.mv[list][H264_SCAN8_0 + 8 * i], 16);
     }
   }
 
-  uint8_t(*const saved)[2] = mb->mvd[0][mb->i_mb_xy];
-  const uint8_t(*const mvd)[2] = mb->cache.mvd[0];
-  if (intra || is_skip(mb->i_type)) {
+  uint8_t(*const saved)[2] = mb->mvd[list][mb->i_mb_xy];
+  const uint8_t(*const mvd)[2] = mb->cache.mvd[list];
+  if (intra || is_skip(mb->i_type) || mb->i_type == B_DIRECT) {
     std::memset(saved, 0, 16);
   } else {
     std::memcpy(saved, mvd[h264_scan8[10]], 8);
@@ -349,6 +359,21 @@ void JoinCounts(h264_mb_t* mb) {
   }
   if (!mb->b_transform_8x8) return;
   for (int i = 0; i < 16; ++i) count[h264_scan8[i]] = coded(mb->i_cbp_luma, i / 4);
+}
+
+// The nearer reference counts for more, and takes the smaller part of a movement.
+void WeighDistances(h264_t* h) {
+  h264_mb_t& mb = h->mb;
+  const int first = h->fref[0][0]->i_poc;
+  const int way = std::clamp(h->fref[1][0]->i_poc - first, -128, 127);
+  const int here = std::clamp(h->fdec->i_poc - first, -128, 127);
+  mb.i_dist_scale_factor = 256;
+  mb.i_bipred_weight = 32;
+  if (way == 0) return;
+  const int inverse = (16384 + std::abs(way) / 2) / way;
+  mb.i_dist_scale_factor = std::clamp((here * inverse + 32) >> 6, -1024, 1023);
+  const int second = mb.i_dist_scale_factor >> 2;
+  if (h->pps.b_weighted_bipred && second >= -64 && second <= 128) mb.i_bipred_weight = 64 - second;
 }
 
 }  // namespace
@@ -384,6 +409,8 @@ void h264_macroblock_slice_init(h264_t* h) {
   h264_mb_t& mb = h->mb;
   h264_frame_t* const fdec = h->fdec;
   mb.mv[0] = fdec->mv[0];
+  mb.mv[1] = fdec->mv[1];
+  mb.ref[1] = fdec->ref[1];
   mb.mvr[0][0] = fdec->mv16x16;
   mb.ref[0] = fdec->ref[0];
   mb.type = fdec->mb_type;
@@ -392,9 +419,11 @@ void h264_macroblock_slice_init(h264_t* h) {
   fdec->i_ref[0] = h->i_ref[0];
   std::memset(mb.cache.ref, -2, sizeof(mb.cache.ref));
   if (h->i_ref[0] > 0) {
+    fdec->i_first_ref = h->fref[0][0]->i_frame;
     const int distance = fdec->i_poc - h->fref[0][0]->i_poc;
     fdec->inv_ref_poc = static_cast<int16_t>((256 + distance / 2) / distance);
   }
+  if (h->i_ref[1] > 0) WeighDistances(h);
 
   constexpr uint32_t kAll = MB_LEFT | MB_TOP | MB_TOPLEFT | MB_TOPRIGHT;
   constexpr uint32_t kNoTopRight = MB_LEFT | MB_TOP | MB_TOPLEFT;
@@ -430,7 +459,8 @@ void h264_macroblock_cache_load(h264_t* h, int mb_x, int mb_y) {
                       mb.pic.i_stride[1], mb_x);
   if (h->sh.i_type != SLICE_TYPE_I) {
     LoadReferences(h);
-    LoadVectors(h);
+    LoadVectors(h, 0);
+    if (h->sh.i_type == SLICE_TYPE_B) LoadVectors(h, 1);
     h264_mb_predict_mv_pskip(h, mb.cache.pskip_mv);
   }
   FindBlockNeighbours(&mb);
@@ -454,7 +484,8 @@ void h264_macroblock_cache_save(h264_t* h) {
   SaveFlags(&mb);
   if (mb.i_cbp_luma == 0 && mb.i_type != I_8x8) mb.b_transform_8x8 = 0;
   mb.mb_transform_size[xy] = static_cast<uint8_t>(mb.b_transform_8x8);
-  if (h->sh.i_type != SLICE_TYPE_I) SaveVectors(&mb);
+  if (h->sh.i_type != SLICE_TYPE_I) SaveVectors(&mb, 0);
+  if (h->sh.i_type == SLICE_TYPE_B) SaveVectors(&mb, 1);
 }
 
 void h264_macroblock_deblock_strength(h264_t* h) {
@@ -472,17 +503,19 @@ void h264_macroblock_deblock_strength(h264_t* h) {
     return;
   }
   // Neighbours of other slices count here.
+  const int lists = h->sh.i_type == SLICE_TYPE_B ? 2 : 1;
   const uint32_t changed = mb.i_neighbour_frame & ~mb.i_neighbour;
   if (changed & MB_TOP) {
     LoadTopFlags(&mb);
-    LoadTopVectors(&mb);
+    for (int list = 0; list < lists; ++list) LoadTopVectors(&mb, list);
   }
   if (changed & MB_LEFT) {
     LoadLeftFlags(&mb);
-    LoadLeftVectors(&mb);
+    for (int list = 0; list < lists; ++list) LoadLeftVectors(&mb, list);
   }
   if (!h->pps.b_cabac && h->pps.b_transform_8x8_mode) JoinCounts(&mb);
-  h->loopf.deblock_strength(mb.cache.non_zero_count, mb.cache.ref, mb.cache.mv, strength, 4, 0);
+  h->loopf.deblock_strength(mb.cache.non_zero_count, mb.cache.ref, mb.cache.mv, strength, 4,
+                            lists == 2);
 }
 
 }  // namespace OrvanRTC

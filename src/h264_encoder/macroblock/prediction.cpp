@@ -36,28 +36,87 @@ void PredictFrom(const Neighbour& a, const Neighbour& b, const Neighbour& c, int
   }
 }
 
-// From list 0. x, y, width and height count 4x4 blocks.
-void PredictBlock(h264_t* h, int x, int y, int width, int height) {
+// x, y, width and height count 4x4 blocks.
+struct Place {
+  int x, y, width, height;
+};
+
+struct Source {
+  const uint8_t* const* planes;
+  int mvx, mvy;  // from the macroblock's corner
+};
+
+Source SourceOf(const h264_t* h, int list, const Place& place) {
   const h264_mb_t& mb = h->mb;
-  const int entry = H264_SCAN8_0 + x + 8 * y;
-  const int ref = mb.cache.ref[0][entry];
-  const int16_t* const mv = mb.cache.mv[0][entry];
-  const int mvx = std::clamp<int>(mv[0], mb.mv_min[0], mb.mv_max[0]) + 16 * x;
-  const int mvy = std::clamp<int>(mv[1], mb.mv_min[1], mb.mv_max[1]) + 16 * y;
-  const uint8_t* const* const planes = mb.pic.p_fref[0][ref];
-  const h264_weight_t* const weight = h->sh.weight[ref];
-  h->mc.mc_luma(mb.pic.p_fdec[0] + 4 * y * FDEC_STRIDE + 4 * x, FDEC_STRIDE, planes,
-                mb.pic.i_stride[0], mvx, mvy, 4 * width, 4 * height, &weight[0]);
+  const int entry = H264_SCAN8_0 + place.x + 8 * place.y;
+  const int16_t* const mv = mb.cache.mv[list][entry];
+  return {mb.pic.p_fref[list][mb.cache.ref[list][entry]],
+          std::clamp<int>(mv[0], mb.mv_min[0], mb.mv_max[0]) + 16 * place.x,
+          std::clamp<int>(mv[1], mb.mv_min[1], mb.mv_max[1]) + 16 * place.y};
+}
+
+// Only predictions from list 0 have weights of their own.
+void PredictFromOne(h264_t* h, int list, const Place& place) {
+  const h264_mb_t& mb = h->mb;
+  const auto [x, y, width, height] = place;
+  const Source source = SourceOf(h, list, place);
+  constexpr h264_weight_t kNoWeights[3] = {};
+  const int ref = mb.cache.ref[list][H264_SCAN8_0 + x + 8 * y];
+  const h264_weight_t* const weight = list == 0 ? h->sh.weight[ref] : kNoWeights;
+  h->mc.mc_luma(mb.pic.p_fdec[0] + 4 * y * FDEC_STRIDE + 4 * x, FDEC_STRIDE, source.planes,
+                mb.pic.i_stride[0], source.mvx, source.mvy, 4 * width, 4 * height, &weight[0]);
 
   const int offset = 2 * y * FDEC_STRIDE + 2 * x;
   uint8_t* const u = mb.pic.p_fdec[1] + offset;
   uint8_t* const v = mb.pic.p_fdec[2] + offset;
-  h->mc.mc_chroma(u, v, FDEC_STRIDE, planes[4], mb.pic.i_stride[1], mvx, mvy, 2 * width,
-                  2 * height);
+  h->mc.mc_chroma(u, v, FDEC_STRIDE, source.planes[4], mb.pic.i_stride[1], source.mvx, source.mvy,
+                  2 * width, 2 * height);
   if (weight[1].weight_fn)
     weight[1].weight_fn[width >> 1](u, FDEC_STRIDE, u, FDEC_STRIDE, &weight[1], 2 * height);
   if (weight[2].weight_fn)
     weight[2].weight_fn[width >> 1](v, FDEC_STRIDE, v, FDEC_STRIDE, &weight[2], 2 * height);
+}
+
+void PredictFromBoth(h264_t* h, const Place& place) {
+  constexpr int kStride = 16;
+  const h264_mb_t& mb = h->mb;
+  const auto [x, y, width, height] = place;
+  const int size = width == 4 ? (height == 4 ? PIXEL_16x16 : PIXEL_16x8)
+                              : (height == 4 ? PIXEL_8x16 : PIXEL_8x8);
+  constexpr int kChromaSize[4] = {PIXEL_8x8, PIXEL_8x4, PIXEL_4x8, PIXEL_4x4};
+  constexpr h264_weight_t kNoWeight = {};
+  alignas(64) uint8_t luma[2][16 * kStride];
+  alignas(64) uint8_t chroma[2][8 * kStride];  // U on the left, V on the right
+  const uint8_t* from[2];
+  ptrdiff_t stride[2] = {kStride, kStride};
+  for (int list = 0; list < 2; ++list) {
+    const Source source = SourceOf(h, list, place);
+    from[list] = h->mc.get_ref(luma[list], &stride[list], source.planes, mb.pic.i_stride[0],
+                               source.mvx, source.mvy, 4 * width, 4 * height, &kNoWeight);
+    h->mc.mc_chroma(chroma[list], chroma[list] + 8, kStride, source.planes[4], mb.pic.i_stride[1],
+                    source.mvx, source.mvy, 2 * width, 2 * height);
+  }
+  h->mc.avg[size](mb.pic.p_fdec[0] + 4 * y * FDEC_STRIDE + 4 * x, FDEC_STRIDE, from[0], stride[0],
+                  from[1], stride[1], mb.i_bipred_weight);
+  const int offset = 2 * y * FDEC_STRIDE + 2 * x;
+  for (int plane = 1; plane < 3; ++plane) {
+    const int side = 8 * (plane - 1);
+    h->mc.avg[kChromaSize[size]](mb.pic.p_fdec[plane] + offset, FDEC_STRIDE, chroma[0] + side,
+                                 kStride, chroma[1] + side, kStride, mb.i_bipred_weight);
+  }
+}
+
+void PredictBlock(h264_t* h, int x, int y, int width, int height) {
+  const int entry = H264_SCAN8_0 + x + 8 * y;
+  const h264_mb_cache_t& cache = h->mb.cache;
+  const Place place = {x, y, width, height};
+  if (cache.ref[0][entry] < 0) {
+    PredictFromOne(h, 1, place);
+  } else if (cache.ref[1][entry] < 0) {
+    PredictFromOne(h, 0, place);
+  } else {
+    PredictFromBoth(h, place);
+  }
 }
 
 void ClippedSkipVector(const h264_mb_t& mb, int* mvx, int* mvy) {
@@ -164,17 +223,13 @@ void h264_mb_predict_mv_ref16x16(const h264_t* h, int list, int ref, int16_t mvc
   const auto add = [&](const int16_t mv[2]) { h264_copy_mv(mvc[n++], mv); };
 
   const h264_frame_t* const reference = h->fref[list][0];
-  if (ref == 0 && h->frames.b_have_lowres) {
-    // What the search at half resolution found, if it had the same reference.
-    const int distance = h->fenc->i_frame - reference->i_frame - 1;
-    if (distance >= 0 && distance <= h->param.i_bframe) {
-      const int16_t(*const mvs)[2] = h->fenc->lowres_mvs[list][distance];
-      if (mvs[0][0] != 0x7fff) {
-        const int16_t* const mv = mvs[mb.i_mb_xy];
-        const int16_t doubled[2] = {static_cast<int16_t>(2 * mv[0]),
-                                    static_cast<int16_t>(2 * mv[1])};
-        add(doubled);
-      }
+  // What the search at half resolution found, if it had the same reference.
+  if (h->frames.b_have_lowres && h->fenc->i_lowres_ref == reference->i_frame) {
+    const int16_t(*const mvs)[2] = h->fenc->lowres_mvs[0][0];
+    if (mvs[0][0] != 0x7fff) {
+      const int16_t* const mv = mvs[mb.i_mb_xy];
+      const int16_t doubled[2] = {static_cast<int16_t>(2 * mv[0]), static_cast<int16_t>(2 * mv[1])};
+      add(doubled);
     }
   }
 

@@ -18,6 +18,12 @@ void h264_mb_predict_mv(const h264_t* h, int list, int idx, int width, int16_t m
 void h264_mb_predict_mv_16x16(const h264_t* h, int list, int ref, int16_t mvp[2]);
 void h264_mb_predict_mv_pskip(const h264_t* h, int16_t mv[2]);
 
+// Direct mode: references and vectors that follow from the neighbours or from the next reference.
+// Fills the cache. False when the macroblock can't have it.
+bool h264_mb_predict_mv_direct16x16(h264_t* h);
+// Into the cache again, for one 8x8 block.
+void h264_mb_load_mv_direct8x8(h264_t* h, int i8);
+
 // Mode that is cheapest to write for an intra 4x4 block, or for the 8x8 block that it starts.
 int h264_mb_predict_intra4x4_mode(const h264_t* h, int block);
 

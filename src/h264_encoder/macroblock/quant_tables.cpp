@@ -1,4 +1,4 @@
-// Quantisation tables for flat matrices: multipliers, rounding, and their inverse.
+// Quantisation tables: multipliers, rounding, and their inverse.
 #include "h264_encoder/macroblock/quant_tables.h"
 
 #include <algorithm>
@@ -12,6 +12,7 @@ namespace OrvanRTC {
 namespace {
 
 constexpr int kFlatWeight = 16;
+constexpr int kLargestMultiplier = 65535;
 
 // Table 8-15, without the offset.
 constexpr uint8_t kChromaQp[QP_MAX_SPEC + 1] = {0,  1,  2,  3,  4,  5,  6,  7,  8,  9,  10, 11, 12,
@@ -49,60 +50,81 @@ uint16_t Bias(int deadzone, int multiplier) {
 
 constexpr int kQps = QP_MAX_SPEC + 1;
 
+// For coefficients of one scaling list.
+template <int size>
+struct ListTables {
+  uint16_t (*mf)[size];
+  uint16_t (*nearest)[size];
+  int32_t (*unquant)[size];
+  int32_t (*dequant)[size];
+};
+
 struct Tables {
-  uint16_t (*mf4)[16];
+  ListTables<16> list4[4];
+  ListTables<64> list8[2];
   uint16_t (*bias4[4])[16];
-  int32_t (*dequant4)[16];
-  uint16_t (*nearest4)[16];
-  int32_t (*unquant4)[16];
-  uint16_t (*mf8)[64];
   uint16_t (*bias8[2])[64];
-  int32_t (*dequant8)[64];
-  uint16_t (*nearest8)[64];
-  int32_t (*unquant8)[64];
   uint16_t (*emergency)[3][64];
 };
 
-size_t LayOut(Tables* tables, uint8_t* block) {
+template <int size>
+void Take(TableLayout* layout, ListTables<size>* list) {
+  layout->Take(&list->mf, kQps);
+  layout->Take(&list->nearest, kQps);
+  layout->Take(&list->unquant, kQps);
+  layout->Take(&list->dequant, 6);
+}
+
+// Flat matrices share everything but the rounding.
+size_t LayOut(Tables* tables, bool flat, uint8_t* block) {
   TableLayout layout(block);
-  layout.Take(&tables->mf4, kQps);
-  for (auto& bias : tables->bias4) layout.Take(&bias, kQps);
-  layout.Take(&tables->dequant4, 6);
-  layout.Take(&tables->nearest4, kQps);
-  layout.Take(&tables->unquant4, kQps);
-  layout.Take(&tables->mf8, kQps);
-  for (auto& bias : tables->bias8) layout.Take(&bias, kQps);
-  layout.Take(&tables->dequant8, 6);
-  layout.Take(&tables->nearest8, kQps);
-  layout.Take(&tables->unquant8, kQps);
+  for (int list = 0; list < 4; ++list) {
+    if (list == 0 || !flat) {
+      Take(&layout, &tables->list4[list]);
+    } else {
+      tables->list4[list] = tables->list4[0];
+    }
+    layout.Take(&tables->bias4[list], kQps);
+  }
+  for (int list = 0; list < 2; ++list) {
+    if (list == 0 || !flat) {
+      Take(&layout, &tables->list8[list]);
+    } else {
+      tables->list8[list] = tables->list8[0];
+    }
+    layout.Take(&tables->bias8[list], kQps);
+  }
   layout.Take(&tables->emergency, QP_MAX - QP_MAX_SPEC);
   return layout.Size();
 }
 
-// Deadzones by list, in 1/64 of a step.
-void Fill(const Tables& tables, const int (&deadzone)[4]) {
+// Returns the highest QP at which a multiplier is too large, or -1.
+template <int size>
+int FillList(const ListTables<size>& list, const uint8_t* weights, uint16_t (*bias)[size],
+             int deadzone) {
+  constexpr bool kBig = size == 64;
+  int too_low = -1;
   for (int qp = 0; qp < kQps; ++qp) {
-    for (int k = 0; k < 16; ++k) {
-      const int mf = ShiftRounded(kQuant4[qp % 6][Class4(k)], qp / 6 - 1);
-      tables.mf4[qp][k] = static_cast<uint16_t>(mf);
-      tables.nearest4[qp][k] = static_cast<uint16_t>(32768 / mf);
-      tables.unquant4[qp][k] =
-          static_cast<int32_t>((int64_t{1} << (qp / 6 + 23)) / kQuant4[qp % 6][Class4(k)]);
-      for (int list = 0; list < 4; ++list) tables.bias4[list][qp][k] = Bias(deadzone[list], mf);
-    }
-    for (int k = 0; k < 64; ++k) {
-      const int mf = ShiftRounded(kQuant8[qp % 6][Class8(k)], qp / 6);
-      tables.mf8[qp][k] = static_cast<uint16_t>(mf);
-      tables.nearest8[qp][k] = static_cast<uint16_t>(32768 / mf);
-      tables.unquant8[qp][k] =
-          static_cast<int32_t>((int64_t{1} << (qp / 6 + 24)) / kQuant8[qp % 6][Class8(k)]);
-      for (int list = 0; list < 2; ++list) tables.bias8[list][qp][k] = Bias(deadzone[list], mf);
+    for (int k = 0; k < size; ++k) {
+      const int scale = kBig ? kQuant8[qp % 6][Class8(k)] : kQuant4[qp % 6][Class4(k)];
+      const int base = (scale * kFlatWeight + weights[k] / 2) / weights[k];
+      int mf = ShiftRounded(base, qp / 6 - !kBig);
+      if (mf > kLargestMultiplier) {
+        too_low = qp;
+        mf = kLargestMultiplier;
+      }
+      list.mf[qp][k] = static_cast<uint16_t>(mf);
+      list.nearest[qp][k] = static_cast<uint16_t>(32768 / mf);
+      list.unquant[qp][k] =
+          static_cast<int32_t>((int64_t{1} << (qp / 6 + (kBig ? 24 : 23))) / base);
+      bias[qp][k] = Bias(deadzone, mf);
     }
   }
   for (int m = 0; m < 6; ++m) {
-    for (int k = 0; k < 16; ++k) tables.dequant4[m][k] = kDequant4[m][Class4(k)] * kFlatWeight;
-    for (int k = 0; k < 64; ++k) tables.dequant8[m][k] = kDequant8[m][Class8(k)] * kFlatWeight;
+    for (int k = 0; k < size; ++k)
+      list.dequant[m][k] = (kBig ? kDequant8[m][Class8(k)] : kDequant4[m][Class4(k)]) * weights[k];
   }
+  return too_low;
 }
 
 // How much is taken off coefficients above the last QP: more and more, in the end everything.
@@ -143,31 +165,44 @@ void h264_chroma_qp_init(h264_t* h) {
 
 int h264_cqm_init(h264_t* h) {
   Tables tables;
-  const size_t size = LayOut(&tables, nullptr);
+  const bool flat = h->pps.i_cqm_preset == H264_CQM_FLAT;
+  const size_t size = LayOut(&tables, flat, nullptr);
   auto* const block = static_cast<uint8_t*>(h264_malloc(size));
   if (!block) return -1;
   h->quant_tables = block;
-  LayOut(&tables, block);
+  LayOut(&tables, flat, block);
 
-  const int32_t* const deadzone = h->param.analyse.i_luma_deadzone;
-  Fill(tables, {32 - deadzone[1], 32 - deadzone[0], 21, 11});
-  FillEmergency(tables.emergency);
+  const int32_t* const luma = h->param.analyse.i_luma_deadzone;
+  const int deadzone[4] = {32 - luma[1], 32 - luma[0], 21, 11};
+  h264_param_rc_t& rc = h->param.rc;
   for (int list = 0; list < 4; ++list) {
-    h->quant4_mf[list] = tables.mf4;
+    const int too_low =
+        FillList(tables.list4[list], h->pps.scaling4[list], tables.bias4[list], deadzone[list]);
+    const bool chroma = list == CQM_4IC || list == CQM_4PC;
+    // Fine steps may be out of reach where a matrix is finer still.
+    while (rc.i_qp_min < QP_MAX_SPEC &&
+           (chroma ? h->chroma_qp_table[rc.i_qp_min] : rc.i_qp_min) <= too_low) {
+      ++rc.i_qp_min;
+    }
+    h->quant4_mf[list] = tables.list4[list].mf;
     h->quant4_bias[list] = tables.bias4[list];
-    h->dequant4_mf[list] = tables.dequant4;
-    h->quant4_bias0[list] = tables.nearest4;
-    h->unquant4_mf[list] = tables.unquant4;
+    h->quant4_bias0[list] = tables.list4[list].nearest;
+    h->unquant4_mf[list] = tables.list4[list].unquant;
+    h->dequant4_mf[list] = tables.list4[list].dequant;
   }
   for (int list = 0; list < 2; ++list) {
-    h->quant8_mf[list] = tables.mf8;
+    const int too_low =
+        FillList(tables.list8[list], h->pps.scaling8[list], tables.bias8[list], deadzone[list]);
+    rc.i_qp_min = std::max(rc.i_qp_min, too_low + 1);
+    h->quant8_mf[list] = tables.list8[list].mf;
     h->quant8_bias[list] = tables.bias8[list];
-    h->dequant8_mf[list] = tables.dequant8;
-    h->quant8_bias0[list] = tables.nearest8;
-    h->unquant8_mf[list] = tables.unquant8;
+    h->quant8_bias0[list] = tables.list8[list].nearest;
+    h->unquant8_mf[list] = tables.list8[list].unquant;
+    h->dequant8_mf[list] = tables.list8[list].dequant;
   }
+  FillEmergency(tables.emergency);
   h->nr_offset_emergency = tables.emergency;
-  return 0;
+  return rc.i_qp_min <= rc.i_qp_max ? 0 : -1;
 }
 
 void h264_cqm_delete(h264_t* h) {

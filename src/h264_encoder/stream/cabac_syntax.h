@@ -11,6 +11,7 @@
 #include "h264_encoder/macroblock/encode.h"
 #include "h264_encoder/macroblock/macroblock_cache.h"
 #include "h264_encoder/macroblock/prediction.h"
+#include "h264_encoder/stream/b_types.h"
 
 namespace OrvanRTC::cabac {
 
@@ -20,6 +21,10 @@ inline constexpr int kMbSkipFlagP = 11;
 inline constexpr int kMbTypeP = 14;
 inline constexpr int kMbTypePIntra = 17;
 inline constexpr int kSubMbTypeP = 21;
+inline constexpr int kMbSkipFlagB = 24;
+inline constexpr int kMbTypeB = 27;
+inline constexpr int kMbTypeBIntra = 32;
+inline constexpr int kSubMbTypeB = 36;
 inline constexpr int kMvd[2] = {40, 47};
 inline constexpr int kMbQpDelta = 60;
 inline constexpr int kIntraChromaPredMode = 64;
@@ -67,6 +72,39 @@ void WriteIntraType(h264_t* h, Coder* cb, const int (&ctx)[6]) {
   cb->Decide(ctx[5], mode & 1);
 }
 
+// Bins and their number, by the type's number; after them the prefix of intra types.
+inline constexpr struct {
+  uint8_t bins, count;
+} kBTypes[24] = {{0, 1},   {4, 3},   {5, 3},   {48, 6},  {49, 6},  {50, 6},  {51, 6},  {52, 6},
+                 {53, 6},  {54, 6},  {55, 6},  {62, 6},  {112, 7}, {113, 7}, {114, 7}, {115, 7},
+                 {116, 7}, {117, 7}, {118, 7}, {119, 7}, {120, 7}, {121, 7}, {63, 6},  {61, 6}};
+
+template <typename Coder>
+void WriteBType(h264_t* h, Coder* cb, int number) {
+  const h264_mb_t& mb = h->mb;
+  const auto counts = [&mb](uint32_t bit, int type) {
+    return (mb.i_neighbour & bit) && type != B_SKIP && type != B_DIRECT;
+  };
+  const int inc = counts(MB_LEFT, mb.i_mb_type_left) + counts(MB_TOP, mb.i_mb_type_top);
+  const auto [bins, count] = kBTypes[number];
+  const int ctx[7] = {kMbTypeB + inc, kMbTypeB + 3, count == 3 ? kMbTypeB + 5 : kMbTypeB + 4,
+                      kMbTypeB + 5,   kMbTypeB + 5, kMbTypeB + 5,
+                      kMbTypeB + 5};
+  for (int i = 0; i < count; ++i) cb->Decide(ctx[i], (bins >> (count - 1 - i)) & 1);
+}
+
+template <typename Coder>
+void WriteBSubType(Coder* cb, int number) {
+  cb->Decide(kSubMbTypeB, number != 0);
+  if (number == 0) return;
+  cb->Decide(kSubMbTypeB + 1, number == 3);
+  if (number == 3) {
+    cb->Decide(kSubMbTypeB + 2, 0);
+    cb->Decide(kSubMbTypeB + 3, 0);
+  }
+  cb->Decide(kSubMbTypeB + 3, number == 2);
+}
+
 template <typename Coder>
 void WriteType(h264_t* h, Coder* cb) {
   const h264_mb_t& mb = h->mb;
@@ -75,6 +113,13 @@ void WriteType(h264_t* h, Coder* cb) {
                     ((mb.i_neighbour & MB_TOP) && mb.i_mb_type_top != I_4x4);
     constexpr int c = kMbTypeI;
     return WriteIntraType(h, cb, {c + inc, c + 3, c + 4, c + 5, c + 6, c + 7});
+  }
+  if (h->sh.i_type == SLICE_TYPE_B) {
+    if (!is_intra(mb.i_type))
+      return WriteBType(h, cb, h264_b_type_number(mb.i_type, mb.i_partition));
+    WriteBType(h, cb, H264_B_8x8_NUMBER + 1);
+    constexpr int c = kMbTypeBIntra;
+    return WriteIntraType(h, cb, {c, c + 1, c + 2, c + 2, c + 3, c + 3});
   }
   if (is_intra(mb.i_type)) {
     cb->Decide(kMbTypeP, 1);
@@ -145,24 +190,55 @@ void WriteMvdComponent(Coder* cb, int base, int neighbours, int difference) {
 
 // The vector of the partition that starts at 4x4 block idx. width and height count such blocks.
 template <int width, int height, typename Coder>
-void WriteVector(h264_t* h, Coder* cb, int idx) {
+void WriteVector(h264_t* h, Coder* cb, int idx, int list = 0) {
   // Beyond this no context depends on it.
   constexpr int kLargestKept = 66;
   const int entry = h264_scan8[idx];
   int16_t mvp[2];
-  h264_mb_predict_mv(h, 0, idx, width, mvp);
-  const uint8_t(*const mvd)[2] = h->mb.cache.mvd[0];
+  h264_mb_predict_mv(h, list, idx, width, mvp);
+  const uint8_t(*const mvd)[2] = h->mb.cache.mvd[list];
   uint32_t kept = 0;
   for (int i = 0; i < 2; ++i) {
-    const int difference = h->mb.cache.mv[0][entry][i] - mvp[i];
+    const int difference = h->mb.cache.mv[list][entry][i] - mvp[i];
     WriteMvdComponent(cb, kMvd[i], mvd[entry - 1][i] + mvd[entry - 8][i], difference);
     kept |= static_cast<uint32_t>(std::min(std::abs(difference), kLargestKept)) << (8 * i);
   }
-  h264_macroblock_cache_mvd<width, height>(h, h264_block_x[idx], h264_block_y[idx], 0, kept);
+  h264_macroblock_cache_mvd<width, height>(h, h264_block_x[idx], h264_block_y[idx], list, kept);
+}
+
+template <typename Coder>
+void WriteBVectors(h264_t* h, Coder* cb) {
+  const h264_mb_t& mb = h->mb;
+  // What has no difference counts as one of zero.
+  for (int list = 0; list < 2; ++list) h264_macroblock_cache_mvd<4, 4>(h, 0, 0, list, 0);
+  if (mb.i_type == B_DIRECT) return;
+  if (mb.i_type == B_8x8) {
+    for (int i8 = 0; i8 < 4; ++i8)
+      WriteBSubType(cb, h264_b_sub_type_number(mb.i_sub_partition[i8]));
+  }
+  for (int list = 0; list < 2; ++list) {
+    if (mb.i_type == B_8x8) {
+      for (int i8 = 0; i8 < 4; ++i8) {
+        if (h264_b_block_uses(mb.i_sub_partition[i8], list)) WriteVector<2, 2>(h, cb, 4 * i8, list);
+      }
+    } else if (mb.i_partition == D_16x16) {
+      if (h264_b_half_uses(mb.i_type, 0, list)) WriteVector<4, 4>(h, cb, 0, list);
+    } else {
+      for (int half = 0; half < 2; ++half) {
+        if (!h264_b_half_uses(mb.i_type, half, list)) continue;
+        if (mb.i_partition == D_16x8) {
+          WriteVector<4, 2>(h, cb, 8 * half, list);
+        } else {
+          WriteVector<2, 4>(h, cb, 4 * half, list);
+        }
+      }
+    }
+  }
 }
 
 template <typename Coder>
 void WriteVectors(h264_t* h, Coder* cb) {
+  if (h->sh.i_type == SLICE_TYPE_B) return WriteBVectors(h, cb);
   if (h->mb.i_type == P_8x8) {
     for (int i8 = 0; i8 < 4; ++i8) cb->Decide(kSubMbTypeP, 1);
     for (int i8 = 0; i8 < 4; ++i8) WriteVector<2, 2>(h, cb, 4 * i8);

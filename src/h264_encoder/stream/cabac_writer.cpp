@@ -73,7 +73,10 @@ int h264_cabac_pos(const h264_cabac_t* cb) {
 }
 
 void h264_cabac_mb_skip(h264_t* h, int b_skip) {
-  Writer(&h->cabac).Decide(cabac::kMbSkipFlagP + h->mb.cache.i_neighbour_skip, b_skip);
+  Writer(&h->cabac).Decide(
+      (h->sh.i_type == SLICE_TYPE_B ? cabac::kMbSkipFlagB : cabac::kMbSkipFlagP) +
+          h->mb.cache.i_neighbour_skip,
+      b_skip);
 }
 
 void h264_macroblock_write_cabac(h264_t* h, h264_cabac_t* cb) {

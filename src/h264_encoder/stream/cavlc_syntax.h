@@ -10,6 +10,7 @@
 #include "h264_encoder/macroblock/encode.h"
 #include "h264_encoder/macroblock/macroblock_cache.h"
 #include "h264_encoder/macroblock/prediction.h"
+#include "h264_encoder/stream/b_types.h"
 #include "h264_encoder/stream/cavlc_tables.h"
 
 namespace OrvanRTC::cavlc {
@@ -113,7 +114,8 @@ void WriteIntraMode(Bits* s, int predicted, int mode) {
 template <typename Bits>
 void WriteIntra(h264_t* h, Bits* s) {
   const h264_mb_t& mb = h->mb;
-  const uint32_t first_type = h->sh.i_type == SLICE_TYPE_I ? 0 : 5;
+  constexpr uint32_t kFirstType[3] = {5, H264_B_8x8_NUMBER + 1, 0};
+  const uint32_t first_type = kFirstType[h->sh.i_type];
   if (mb.i_type == I_16x16) {
     const int mode = h264_mb_pred_mode16x16_fix[mb.i_intra16x16_pred_mode];
     s->Ue(first_type + 1 +
@@ -130,15 +132,40 @@ void WriteIntra(h264_t* h, Bits* s) {
 }
 
 template <typename Bits>
-void WriteVector(h264_t* h, Bits* s, int block, int width) {
+void WriteVector(h264_t* h, Bits* s, int block, int width, int list = 0) {
   int16_t mvp[2];
-  h264_mb_predict_mv(h, 0, block, width, mvp);
-  const int16_t* const mv = h->mb.cache.mv[0][h264_scan8[block]];
+  h264_mb_predict_mv(h, list, block, width, mvp);
+  const int16_t* const mv = h->mb.cache.mv[list][h264_scan8[block]];
   for (int i = 0; i < 2; ++i) s->Se(mv[i] - mvp[i]);
 }
 
 template <typename Bits>
+void WriteBInter(h264_t* h, Bits* s) {
+  const h264_mb_t& mb = h->mb;
+  s->Ue(static_cast<uint32_t>(h264_b_type_number(mb.i_type, mb.i_partition)));
+  if (mb.i_type == B_DIRECT) return;
+  if (mb.i_type == B_8x8) {
+    for (const int sub_partition : mb.i_sub_partition)
+      s->Ue(static_cast<uint32_t>(h264_b_sub_type_number(sub_partition)));
+  }
+  for (int list = 0; list < 2; ++list) {
+    if (mb.i_type == B_8x8) {
+      for (int i8 = 0; i8 < 4; ++i8) {
+        if (h264_b_block_uses(mb.i_sub_partition[i8], list)) WriteVector(h, s, 4 * i8, 2, list);
+      }
+      continue;
+    }
+    const bool above = mb.i_partition == D_16x8;
+    for (int half = 0; half < (mb.i_partition == D_16x16 ? 1 : 2); ++half) {
+      if (!h264_b_half_uses(mb.i_type, half, list)) continue;
+      WriteVector(h, s, above ? 8 * half : 4 * half, mb.i_partition == D_8x16 ? 2 : 4, list);
+    }
+  }
+}
+
+template <typename Bits>
 void WriteInter(h264_t* h, Bits* s) {
+  if (h->sh.i_type == SLICE_TYPE_B) return WriteBInter(h, s);
   if (h->mb.i_type == P_8x8) {
     s->Ue(4);
     s->Put(4, 0xf);  // none of the four is divided

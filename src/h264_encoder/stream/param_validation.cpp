@@ -1,6 +1,7 @@
 // Checks a parameter record and corrects what can be corrected.
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 
 #include "h264_encoder/stream/parameter_sets.h"
 
@@ -44,18 +45,18 @@ bool IsBadPreset(const h264_param_t& param) {
 bool IsSupported(const h264_param_t& param) {
   const h264_param_analyse_t& analyse = param.analyse;
   const h264_param_rc_t& rc = param.rc;
-  const bool one_reference =
-      param.i_usage == kH264UsageCall || param.i_frame_reference == 1 || param.i_keyint_max == 1;
-  const bool types = param.i_bframe == 0 && param.i_scenecut_threshold == 0 &&
-                     !param.b_intra_refresh && !param.b_open_gop && one_reference &&
-                     param.ext.i_numsmallp == 0;
-  const bool tools = param.i_cqm_preset == H264_CQM_FLAT && !param.psz_cqm_file &&
-                     analyse.i_weighted_pred <= 1 && analyse.i_me_method <= H264_ME_HEX &&
+  const bool one_reference = param.i_usage == kH264UsageCall ||
+                             param.i_usage == kH264UsageBroadcast || param.i_frame_reference == 1 ||
+                             param.i_keyint_max == 1;
+  const bool types = param.i_bframe_adaptive == 0 && analyse.i_direct_mv_pred <= 2 &&
+                     !param.b_intra_refresh && !param.b_open_gop && one_reference;
+  const bool tools = !param.psz_cqm_file && analyse.i_weighted_pred <= 1 &&
                      analyse.i_subpel_refine >= 1 && !(analyse.inter & H264_ANALYSE_PSUB8x8) &&
                      !analyse.b_mb_info && !analyse.b_psnr && !analyse.b_ssim;
-  const bool rate = rc.i_rc_method == H264_RC_ABR && !rc.b_mb_tree && rc.i_lookahead == 0 &&
-                    !rc.b_stat_read && !rc.b_stat_write && !rc.zones && !rc.psz_zones &&
-                    !rc.b_filler && param.i_nal_hrd == 0 && rc.i_aq_mode <= H264_AQ_VARIANCE &&
+  const bool lossless = rc.i_rc_method != H264_RC_ABR && rc.i_qp_constant == 0;
+  const bool rate = !lossless && !rc.b_mb_tree && rc.i_lookahead == 0 && !rc.b_stat_read &&
+                    !rc.b_stat_write && !rc.zones && !rc.psz_zones && !rc.b_filler &&
+                    param.i_nal_hrd == 0 && rc.i_aq_mode <= H264_AQ_VARIANCE &&
                     rc.i_vbv_max_bitrate == rc.i_bitrate && rc.i_vbv_buffer_size == rc.i_bitrate;
   const bool stream = !param.b_vfr_input && !param.b_pulldown && !param.b_pic_struct &&
                       !param.b_fake_interlaced && !param.b_bluray_compat &&
@@ -63,11 +64,36 @@ bool IsSupported(const h264_param_t& param) {
   return types && tools && rate && stream;
 }
 
+// No coefficient may weigh nothing.
+bool MatricesFit(const h264_param_t& param) {
+  const auto whole = [](const auto& list) {
+    return std::none_of(std::begin(list), std::end(list), [](int weight) { return weight == 0; });
+  };
+  return whole(param.cqm_4iy) && whole(param.cqm_4py) && whole(param.cqm_4ic) &&
+         whole(param.cqm_4pc) && whole(param.cqm_8iy) && whole(param.cqm_8py);
+}
+
 void CorrectRate(h264_param_t* param) {
   h264_param_rc_t* const rc = &param->rc;
+  Clamp(&rc->i_rc_method, int32_t{H264_RC_CQP}, int32_t{H264_RC_ABR});
+  Clamp(&rc->f_rf_constant, 0.0f, 51.0f);
+  if (rc->i_rc_method != H264_RC_ABR)
+    rc->i_bitrate = rc->i_vbv_max_bitrate = rc->i_vbv_buffer_size = 0;
+  if (rc->i_rc_method == H264_RC_CRF) rc->i_qp_constant = static_cast<int>(rc->f_rf_constant);
   Clamp(&rc->i_qp_constant, 0, QP_MAX);
   rc->f_ip_factor = std::max(rc->f_ip_factor, 0.01f);
   rc->f_pb_factor = std::max(rc->f_pb_factor, 0.01f);
+  if (rc->i_rc_method == H264_RC_CQP) {
+    // All three kinds of pictures fit between the limits, and no macroblock differs.
+    const float qp = static_cast<float>(rc->i_qp_constant);
+    const float intra = qp - 6 * std::log2(rc->f_ip_factor);
+    const float both = qp + 6 * std::log2(rc->f_pb_factor);
+    rc->i_qp_min = static_cast<int>(std::min({qp, intra, both}));
+    rc->i_qp_max = static_cast<int>(std::max({qp, intra, both}) + 0.999f);
+    Clamp(&rc->i_qp_min, 0, QP_MAX);
+    rc->i_aq_mode = H264_AQ_NONE;
+    rc->b_mb_tree = 0;
+  }
   Clamp(&rc->i_qp_max, 0, QP_MAX);
   Clamp(&rc->i_qp_min, 0, rc->i_qp_max);
   Clamp(&rc->i_qp_step, 2, QP_MAX);
@@ -194,6 +220,8 @@ int h264_validate_parameters(h264_t* h, int b_open) {
     param.i_frame_reference = param.ext.i_numsmallp ? 2 : 1;
     param.i_bframe = 0;
   }
+  Clamp(&param.i_bframe_pyramid, 0, param.i_bframe > 1 ? 2 : 0);
+  Clamp(&param.analyse.i_direct_mv_pred, 0, 3);
   if (param.i_bframe == 0) {
     param.i_bframe_adaptive = 0;
     param.i_bframe_pyramid = 0;
@@ -235,6 +263,8 @@ int h264_validate_parameters(h264_t* h, int b_open) {
         &param.b_repeat_headers, &param.b_annexb, &param.b_vfr_input, &param.rc.b_mb_tree})
     Flag(flag);
   param.i_sps_id &= 31;
+
+  if (param.i_cqm_preset == H264_CQM_CUSTOM && !MatricesFit(param)) return -1;
 
   if (!ChooseLevel(h)) return -1;
   if (param.analyse.i_mv_range <= 0) {

@@ -69,6 +69,63 @@ void InitVui(h264_vui_t* vui, const h264_param_t* param) {
   vui->b_fixed_frame_rate = !param->b_vfr_input;
 }
 
+// Weights that the standard proposes, by row and column: intra, inter.
+constexpr uint8_t kDefault4[2][16] = {
+    {6, 13, 20, 28, 13, 20, 28, 32, 20, 28, 32, 37, 28, 32, 37, 42},
+    {10, 14, 20, 24, 14, 20, 24, 27, 20, 24, 27, 30, 24, 27, 30, 34}};
+constexpr uint8_t kDefault8[2][64] = {
+    {6,  10, 13, 16, 18, 23, 25, 27, 10, 11, 16, 18, 23, 25, 27, 29, 13, 16, 18, 23, 25, 27,
+     29, 31, 16, 18, 23, 25, 27, 29, 31, 33, 18, 23, 25, 27, 29, 31, 33, 36, 23, 25, 27, 29,
+     31, 33, 36, 38, 25, 27, 29, 31, 33, 36, 38, 40, 27, 29, 31, 33, 36, 38, 40, 42},
+    {9,  13, 15, 17, 19, 21, 22, 24, 13, 13, 17, 19, 21, 22, 24, 25, 15, 17, 19, 21, 22, 24,
+     25, 27, 17, 19, 21, 22, 24, 25, 27, 28, 19, 21, 22, 24, 25, 27, 28, 30, 21, 22, 24, 25,
+     27, 28, 30, 32, 22, 24, 25, 27, 28, 30, 32, 33, 24, 25, 27, 28, 30, 32, 33, 35}};
+
+// From rows to the order of coefficients, which go column by column.
+template <int size>
+void SetList(const uint8_t* rows, uint8_t* list) {
+  for (int i = 0; i < size * size; ++i) list[i] = rows[i % size * size + i / size];
+}
+
+void InitScaling(h264_pps_t* pps, const h264_param_t* param) {
+  constexpr int kFlat = 16;
+  pps->i_cqm_preset = param->i_cqm_preset;
+  std::fill_n(pps->scaling4[0], sizeof(pps->scaling4), uint8_t{kFlat});
+  std::fill_n(pps->scaling8[0], sizeof(pps->scaling8), uint8_t{kFlat});
+  if (param->i_cqm_preset == H264_CQM_JVT) {
+    for (int list = 0; list < 4; ++list) SetList<4>(kDefault4[list % 2], pps->scaling4[list]);
+    for (int list = 0; list < 2; ++list) SetList<8>(kDefault8[list], pps->scaling8[list]);
+  } else if (param->i_cqm_preset == H264_CQM_CUSTOM) {
+    const uint8_t* const lists[4] = {param->cqm_4iy, param->cqm_4py, param->cqm_4ic,
+                                     param->cqm_4pc};
+    for (int list = 0; list < 4; ++list) SetList<4>(lists[list], pps->scaling4[list]);
+    SetList<8>(param->cqm_8iy, pps->scaling8[0]);
+    SetList<8>(param->cqm_8py, pps->scaling8[1]);
+  }
+}
+
+void WriteList(bs_t* s, const uint8_t* list, const uint8_t* scan, int size) {
+  bs_write1(s, 1);
+  int last = 8;
+  for (int i = 0; i < size; ++i) {
+    const int weight = list[scan[i]];
+    bs_write_se(s, static_cast<int8_t>(weight - last));
+    last = weight;
+  }
+}
+
+void WriteScaling(bs_t* s, const h264_pps_t& pps) {
+  // U and V share a list: the second one is left out, which repeats the first.
+  WriteList(s, pps.scaling4[CQM_4IY], h264_zigzag_scan4, 16);
+  WriteList(s, pps.scaling4[CQM_4IC], h264_zigzag_scan4, 16);
+  bs_write1(s, 0);
+  WriteList(s, pps.scaling4[CQM_4PY], h264_zigzag_scan4, 16);
+  WriteList(s, pps.scaling4[CQM_4PC], h264_zigzag_scan4, 16);
+  bs_write1(s, 0);
+  if (!pps.b_transform_8x8_mode) return;
+  for (const uint8_t(&list)[64] : pps.scaling8) WriteList(s, list, h264_zigzag_scan8, 64);
+}
+
 void WriteVui(bs_t* s, const h264_vui_t& vui) {
   bs_write1(s, vui.b_aspect_ratio_info_present);
   if (vui.b_aspect_ratio_info_present) {
@@ -144,8 +201,10 @@ void h264_sps_init(h264_sps_t* sps, int i_id, const h264_param_t* param) {
 
   // The usages may change their interval while they run, and go on without a new sequence.
   const bool all_intra = param->i_keyint_max == 1 && param->i_usage == 0;
-  sps->i_num_ref_frames =
-      all_intra ? 0 : std::clamp(std::max(param->i_frame_reference, param->i_dpb_size), 1, 16);
+  sps->vui.i_num_reorder_frames = param->i_bframe == 0 ? 0 : param->i_bframe_pyramid ? 2 : 1;
+  const int wanted = std::max({param->i_frame_reference, param->i_dpb_size,
+                               1 + sps->vui.i_num_reorder_frames, param->i_bframe_pyramid ? 4 : 1});
+  sps->i_num_ref_frames = all_intra ? 0 : std::clamp(wanted, 1, 16);
   sps->vui.i_max_dec_frame_buffering = sps->i_num_ref_frames;
 
   const auto pictures = static_cast<uint32_t>(sps->vui.i_max_dec_frame_buffering);
@@ -153,7 +212,7 @@ void h264_sps_init(h264_sps_t* sps, int i_id, const h264_param_t* param) {
   if (bcm || param->i_usage == kH264UsageExtraStream) sps->i_log2_max_frame_num = 16;
 
   // Pictures that may be missing at the far end need an order that doesn't count them.
-  if (broadcast || param->ext.settings.i_max_skip_frames) {
+  if (broadcast || param->i_bframe || param->ext.settings.i_max_skip_frames) {
     sps->i_poc_type = 0;
     sps->i_log2_max_poc_lsb = 16;
   } else {
@@ -197,6 +256,7 @@ void h264_pps_init(h264_pps_t* pps, int i_id, const h264_param_t* param, const h
   pps->b_deblocking_filter_control = 1;
   pps->b_constrained_intra_pred = param->b_constrained_intra;
   pps->b_transform_8x8_mode = param->analyse.b_transform_8x8;
+  InitScaling(pps, param);
 }
 
 void h264_sps_write(bs_t* s, const h264_sps_t* sps) {
@@ -253,9 +313,11 @@ void h264_pps_write(bs_t* s, const h264_sps_t* sps, const h264_pps_t* pps) {
   bs_write1(s, pps->b_deblocking_filter_control);
   bs_write1(s, pps->b_constrained_intra_pred);
   bs_write1(s, pps->b_redundant_pic_cnt);
-  if (pps->b_transform_8x8_mode) {
-    bs_write1(s, 1);
-    bs_write1(s, 0);  // no scaling matrix
+  const bool matrices = pps->i_cqm_preset != H264_CQM_FLAT;
+  if (pps->b_transform_8x8_mode || matrices) {
+    bs_write1(s, pps->b_transform_8x8_mode);
+    bs_write1(s, matrices);
+    if (matrices) WriteScaling(s, *pps);
     bs_write_se(s, pps->i_chroma_qp_index_offset);
   }
   bs_rbsp_trailing(s);

@@ -219,7 +219,8 @@ void ChooseHead(h264_t* h, int count) {
               : (head->b_long_term && !head->b_acknowledged) || nearer(list[i], head);
       if (better) std::swap(list[0], list[i]);
     }
-  } else if (h->param.i_usage != kH264UsageBroadcast) {
+  } else if (h->param.i_usage != kH264UsageBroadcast ||
+             h->i_frame % (h->param.ext.i_numsmallp + 1) != 0) {
     std::stable_sort(list, list + count, nearer);
   }
 }
@@ -380,8 +381,14 @@ void h264_reference_build_list(h264_t* h, int i_poc) {
   }
 
   int count = 0;
+  h->fref[1][0] = nullptr;
   for (h264_frame_t** entry = h->frames.reference; *entry; ++entry) {
-    if (!(*entry)->b_corrupt && (*entry)->i_poc < i_poc) h->fref[0][count++] = *entry;
+    h264_frame_t* const frame = *entry;
+    if (frame->b_corrupt) continue;
+    if (frame->i_poc < i_poc) h->fref[0][count++] = frame;
+    // The next one that will be shown.
+    if (frame->i_poc > i_poc && (!h->fref[1][0] || frame->i_poc < h->fref[1][0]->i_poc))
+      h->fref[1][0] = frame;
   }
   h->fref[0][count] = nullptr;
   if (call && ext.i_bcmltnum > 1) PlanMarking(h);
@@ -389,6 +396,7 @@ void h264_reference_build_list(h264_t* h, int i_poc) {
 
   // All usages predict from one picture.
   h->i_ref[0] = h->mb.pic.i_fref[0] = std::min(count, 1);
+  if (h->sh.i_type == SLICE_TYPE_B) h->i_ref[1] = h->mb.pic.i_fref[1] = 1;
   SetUpWeights(h);
   ext.i_ref_frame_id = h->fref[0][0]->i_frame;
 }

@@ -11,12 +11,12 @@ namespace OrvanRTC {
 namespace {
 
 // Names every reference, so that pictures which never arrived cannot shift the list.
-void OrderReferences(const h264_t* h, h264_slice_header_t* sh) {
+void OrderReferences(const h264_t* h, int list, h264_slice_header_t* sh) {
   const int mask = (1 << sh->sps->i_log2_max_frame_num) - 1;
   int predicted = sh->i_frame_num;
-  for (int i = 0; i < h->i_ref[0]; ++i) {
-    const h264_frame_t* const reference = h->fref[0][i];
-    h264_ref_pic_order_t* const order = &sh->ref_pic_list_order[i];
+  for (int i = 0; i < h->i_ref[list]; ++i) {
+    const h264_frame_t* const reference = h->fref[list][i];
+    h264_ref_pic_order_t* const order = &sh->ref_pic_list_order[list][i];
     if (reference->b_long_term) {
       order->idc = 2;
       order->i_long_term_pic_num = reference->i_long_term_idx;
@@ -41,6 +41,15 @@ bool HasWeight(const h264_weight_t& weight) { return weight.weight_fn != nullptr
 
 bool IsIdentity(const h264_weight_t& weight) {
   return weight.scale == 1 << weight.denominator && weight.offset == 0;
+}
+
+void WriteOrder(bs_t* s, const h264_ref_pic_order_t* order, int count) {
+  bs_write1(s, 1);
+  for (const h264_ref_pic_order_t* const end = order + count; order < end; ++order) {
+    bs_write_ue(s, order->idc);
+    bs_write_ue(s, order->idc == 2 ? order->i_long_term_pic_num : order->arg);
+  }
+  bs_write_ue(s, 3);
 }
 
 void WriteWeights(bs_t* s, const h264_slice_header_t* sh) {
@@ -106,7 +115,8 @@ void h264_slice_init(h264_t* h, int i_nal_type, int i_global_qp) {
   sh->i_num_ref_idx_l0_active = std::max(1, h->i_ref[0]);
   sh->b_num_ref_idx_override =
       !idr && sh->i_num_ref_idx_l0_active != h->pps.i_num_ref_idx_l0_default_active;
-  OrderReferences(h, sh);
+  for (int list = 0; list < 2; ++list) OrderReferences(h, list, sh);
+  sh->b_direct_spatial_mv_pred = h->param.analyse.i_direct_mv_pred == 1;
 
   sh->i_cabac_init_idc = h->param.i_cabac_init_idc;
   sh->i_qp = std::min(i_global_qp, QP_MAX_SPEC);
@@ -163,17 +173,17 @@ void h264_slice_header_write(bs_t* s, const h264_slice_header_t* sh, int i_nal_r
   if (sps->i_poc_type == 0)
     bs_write(s, sps->i_log2_max_poc_lsb, sh->i_poc & ((1 << sps->i_log2_max_poc_lsb) - 1));
 
+  const bool both = sh->i_type == SLICE_TYPE_B;
+  if (both) bs_write1(s, sh->b_direct_spatial_mv_pred);
   if (!intra) {
     bs_write1(s, sh->b_num_ref_idx_override);
-    if (sh->b_num_ref_idx_override) bs_write_ue(s, sh->i_num_ref_idx_l0_active - 1);
-    bs_write1(s, 1);
-    for (int i = 0; i < sh->i_num_ref_idx_l0_active; ++i) {
-      const h264_ref_pic_order_t& order = sh->ref_pic_list_order[i];
-      bs_write_ue(s, order.idc);
-      bs_write_ue(s, order.idc == 2 ? order.i_long_term_pic_num : order.arg);
+    if (sh->b_num_ref_idx_override) {
+      bs_write_ue(s, sh->i_num_ref_idx_l0_active - 1);
+      if (both) bs_write_ue(s, 0);
     }
-    bs_write_ue(s, 3);
-    if (sh->pps->b_weighted_pred) WriteWeights(s, sh);
+    WriteOrder(s, sh->ref_pic_list_order[0], sh->i_num_ref_idx_l0_active);
+    if (both) WriteOrder(s, sh->ref_pic_list_order[1], 1);
+    if (sh->pps->b_weighted_pred && !both) WriteWeights(s, sh);
   }
   if (i_nal_ref_idc != NAL_PRIORITY_DISPOSABLE) WriteMarking(s, sh);
   if (!intra && sh->pps->b_cabac) bs_write_ue(s, sh->i_cabac_init_idc);

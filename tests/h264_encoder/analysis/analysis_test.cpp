@@ -1,11 +1,14 @@
 // What the searches find, on pictures where the right answer is known.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <map>
 
+#include "h264_encoder/analysis/analyse.h"
 #include "h264_encoder/analysis/costs.h"
 #include "h264_encoder/analysis/lowres.h"
+#include "h264_encoder/macroblock/macroblock_cache.h"
 #include "tools/h264_judge/trial.h"
 
 namespace OrvanRTC {
@@ -70,6 +73,49 @@ TEST(H264MotionSearch, FindsHowTheSceneMoved) {
       EXPECT_GT(right, 0.9 * inner) << move[0] << "," << move[1] << " level " << level;
     }
   }
+}
+
+// The best of the whole window, as a plain loop over it finds it.
+TEST(H264MotionSearch, MayLookEverywhere) {
+  h264enc_t* const enc = OpenForTrial({.clip = "pan", .width = 320, .height = 240, .usage = 258});
+  const DrawnClip clip("pan", 320, 240);
+  for (int i = 0; i < 4; ++i) {
+    PassTime(100);
+    const DrawnPicture picture = clip.Draw(i);
+    const uint8_t* data;
+    ASSERT_GT(h264enc_encode(enc, ImageOf(picture), &data), 0);
+  }
+  h264_t* const h = enc->enc;
+  h264_mb_t& mb = h->mb;
+  for (int xy = 0; xy < mb.i_mb_count; xy += 7) {
+    h264_macroblock_cache_load(h, xy % mb.i_mb_width, xy / mb.i_mb_width);
+    h264_macroblock_analyse(h);  // sets the limits of vectors
+    h264_mb_analysis_t a;
+    a.p_cost_mv = h264_mv_cost(26);
+    h264_me_t m;
+    h264_me_load(h, &a, 0, PIXEL_16x16, 0, 0, &m);
+    m.mvp[0] = m.mvp[1] = 0;
+    mb.i_me_method = H264_ME_ESA;
+    mb.i_subpel_refine = 1;
+    h264_me_search(h, &m, nullptr, 0);
+
+    const int range = h->param.analyse.i_me_range;
+    const auto& limit = mb.mv_limit_fpel;
+    int best = COST_MAX;
+    for (int y = std::max<int>(-range, limit[0][1]); y <= std::min<int>(range, limit[1][1]); ++y) {
+      for (int x = std::max<int>(-range, limit[0][0]); x <= std::min<int>(range, limit[1][0]);
+           ++x) {
+        int cost = h->pixf.sad[PIXEL_16x16](m.p_fenc[0], FENC_STRIDE,
+                                            m.p_fref[0] + x + y * m.i_stride, m.i_stride);
+        // The prediction is charged only once it has won.
+        if (x || y) cost += a.p_cost_mv[4 * x] + a.p_cost_mv[4 * y];
+        best = std::min(best, cost);
+      }
+    }
+    const bool still = m.mv[0] == 0 && m.mv[1] == 0;
+    EXPECT_EQ(m.cost - (still ? m.cost_mv : 0), best) << xy;
+  }
+  h264enc_close(enc);
 }
 
 // A decision that never wins costs a wrong sum, or is never asked.

@@ -1,0 +1,210 @@
+// B pictures: coded after the picture that follows them, and shown in their place.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <functional>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "h264_encoder/control/encoder.h"
+#include "tools/h264_judge/decoder.h"
+#include "tools/h264_judge/trial.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr int kWidth = 112;
+constexpr int kHeight = 80;
+constexpr int kPictures = 23;
+
+h264_param_t Record() {
+  h264_param_t param;
+  h264_param_default(&param);
+  param.i_width = kWidth;
+  param.i_height = kHeight;
+  param.i_fps_num = 15;
+  param.b_vfr_input = 0;
+  param.b_full_recon = 1;
+  param.i_frame_reference = 1;
+  param.i_bframe = 2;
+  param.i_bframe_adaptive = 0;
+  param.i_bframe_pyramid = 0;
+  param.i_scenecut_threshold = 0;
+  param.analyse.i_subpel_refine = 2;
+  param.analyse.i_trellis = 0;
+  param.analyse.i_weighted_pred = 1;
+  param.analyse.i_direct_mv_pred = 1;
+  param.rc.i_rc_method = H264_RC_ABR;
+  param.rc.i_bitrate = param.rc.i_vbv_max_bitrate = param.rc.i_vbv_buffer_size = 200;
+  param.rc.i_lookahead = 0;
+  param.rc.b_mb_tree = 0;
+  return param;
+}
+
+struct Result {
+  std::vector<int> intra;                 // numbers of intra pictures
+  std::map<int, int> quantisers;          // of the last slice of each type
+  std::map<int64_t, DrawnPicture> coded;  // by the time when they are shown
+  std::vector<DrawnPicture> shown;
+  std::map<int, int> types;
+  h264_stat_t stat;
+};
+
+using Film = std::function<DrawnPicture(int)>;
+
+Film Drawn(const char* name) {
+  return [clip = DrawnClip(name, kWidth, kHeight)](int i) { return clip.Draw(i); };
+}
+
+Result CodeAndDecode(const h264_param_t& param, const Film& film) {
+  Result result;
+  h264_t* const h = h264_encoder_open(param);
+  EXPECT_NE(h, nullptr);
+  if (!h) return result;
+  H264Decoder decoder(true);
+  DrawnPicture shown;
+  int64_t last_dts = INT64_MIN;
+  for (int i = 0;; ++i) {
+    DrawnPicture source = film(i);
+    h264_picture_t picture = {};
+    picture.i_pts = 10 * i;
+    picture.img.i_csp = H264_CSP_I420;
+    for (int k = 0; k < 3; ++k) {
+      picture.img.plane[k] = source.plane[k].data();
+      picture.img.i_stride[k] = k ? kWidth / 2 : kWidth;
+    }
+    h264_nal_t* nal;
+    int nals;
+    h264_picture_t out = {};
+    const int size = h264_encoder_encode(h, &nal, &nals, i < kPictures ? &picture : nullptr, &out);
+    EXPECT_GE(size, 0);
+    if (size <= 0 && i >= kPictures) break;
+    if (size <= 0) continue;
+    ++result.types[out.i_type];
+    result.quantisers[out.i_type] = h->sh.i_qp;
+    if (h264_is_intra_type(out.i_type)) result.intra.push_back(static_cast<int>(out.i_pts / 10));
+    EXPECT_GT(out.i_dts, last_dts);
+    EXPECT_LE(out.i_dts, out.i_pts);
+    last_dts = out.i_dts;
+    result.coded.emplace(out.i_pts, Reconstruction({.enc = h, .pic = {}}));
+    if (decoder.Decode({nal->p_payload, static_cast<size_t>(size)}, &shown))
+      result.shown.push_back(shown);
+  }
+  while (decoder.Decode({}, &shown)) result.shown.push_back(shown);
+  result.stat = h->stat;
+  h264_encoder_close(h);
+  return result;
+}
+
+TEST(H264BPictures, AreShownWhereTheyBelong) {
+  const struct {
+    std::string name;
+    std::function<void(h264_param_t*)> change;
+    int type;  // that has to occur
+  } kCases[] = {
+      {"spatial", [](h264_param_t*) {}, H264_TYPE_B},
+      {"temporal", [](h264_param_t* p) { p->analyse.i_direct_mv_pred = 2; }, H264_TYPE_B},
+      {"no direct mode", [](h264_param_t* p) { p->analyse.i_direct_mv_pred = 0; }, H264_TYPE_B},
+      {"one at a time", [](h264_param_t* p) { p->i_bframe = 1; }, H264_TYPE_B},
+      {"pyramid",
+       [](h264_param_t* p) {
+         p->i_bframe = 3;
+         p->i_bframe_pyramid = 2;
+       },
+       H264_TYPE_BREF},
+      {"temporal pyramid",
+       [](h264_param_t* p) {
+         p->i_bframe_pyramid = 2;
+         p->analyse.i_direct_mv_pred = 2;
+       },
+       H264_TYPE_BREF},
+      {"plain mean",
+       [](h264_param_t* p) {
+         p->i_bframe = 4;
+         p->analyse.b_weighted_bipred = 0;
+       },
+       H264_TYPE_B},
+      {"variable-length codes", [](h264_param_t* p) { p->b_cabac = 0; }, H264_TYPE_B},
+      {"temporal, variable-length codes",
+       [](h264_param_t* p) {
+         p->b_cabac = 0;
+         p->analyse.i_direct_mv_pred = 2;
+         p->analyse.b_transform_8x8 = 0;
+       },
+       H264_TYPE_B},
+      {"measured",
+       [](h264_param_t* p) {
+         p->analyse.i_subpel_refine = 11;
+         p->analyse.i_trellis = 2;
+       },
+       H264_TYPE_B},
+      {"measured, variable-length codes",
+       [](h264_param_t* p) {
+         p->b_cabac = 0;
+         p->analyse.i_subpel_refine = 8;
+         p->analyse.i_trellis = 1;
+       },
+       H264_TYPE_B},
+      {"three slices", [](h264_param_t* p) { p->i_slice_count = 3; }, H264_TYPE_B},
+      {"key pictures", [](h264_param_t* p) { p->i_keyint_max = 7; }, H264_TYPE_B},
+  };
+  for (const char* const clip : {"pan", "noise", "cut", "still"}) {
+    for (const int qp : {0, 10, 26, 40}) {
+      for (const auto& c : kCases) {
+        SCOPED_TRACE(std::string(clip) + ", " + c.name + ", QP " + std::to_string(qp));
+        h264_param_t param = Record();
+        c.change(&param);
+        if (qp) param.rc.i_qp_min = param.rc.i_qp_max = qp;
+        const Result result = CodeAndDecode(param, Drawn(clip));
+        EXPECT_GT(result.types.count(c.type), 0u);
+        ASSERT_EQ(result.coded.size(), static_cast<size_t>(kPictures));
+        ASSERT_EQ(result.shown.size(), static_cast<size_t>(kPictures));
+        size_t i = 0;
+        for (const auto& [pts, coded] : result.coded) {
+          ASSERT_EQ(pts, static_cast<int64_t>(10 * i));
+          ASSERT_TRUE(result.shown[i] == coded) << i;
+          ++i;
+        }
+      }
+    }
+  }
+}
+
+TEST(H264BPictures, AreCoarserThanTheirReferences) {
+  h264_param_t param = Record();
+  param.rc.i_rc_method = H264_RC_CQP;
+  param.rc.i_qp_constant = 26;
+  const Result result = CodeAndDecode(param, Drawn("pan"));
+  const std::map<int, int> expected = {{H264_TYPE_IDR, 23}, {H264_TYPE_P, 26}, {H264_TYPE_B, 28}};
+  EXPECT_EQ(result.quantisers, expected);
+}
+
+// A cut gets an intra picture; two bright pictures in the midst of a scene don't.
+TEST(H264Scenes, BeginWithAnIntraPicture) {
+  const Film pan = Drawn("pan");
+  const Film other = [&](int i) {  // upside down, and light for dark
+    DrawnPicture picture = pan(i);
+    for (std::vector<uint8_t>& plane : picture.plane) {
+      std::reverse(plane.begin(), plane.end());
+      for (uint8_t& sample : plane) sample = static_cast<uint8_t>(255 - sample);
+    }
+    return picture;
+  };
+  const DrawnPicture flash = Drawn("noise")(0);
+  const Film cut = [&](int i) { return i < 12 ? pan(i) : other(i); };
+  const Film with_flash = [&](int i) { return i == 12 || i == 13 ? flash : pan(i); };
+  for (const int bframes : {0, 2}) {
+    h264_param_t param = Record();
+    param.i_bframe = bframes;
+    param.i_scenecut_threshold = 40;
+    EXPECT_EQ(CodeAndDecode(param, cut).intra, (std::vector<int>{0, 12})) << bframes;
+    EXPECT_EQ(CodeAndDecode(param, pan).intra, std::vector<int>{0}) << bframes;
+    if (bframes) {
+      EXPECT_EQ(CodeAndDecode(param, with_flash).intra, std::vector<int>{0});
+    }
+  }
+}
+
+}  // namespace
+}  // namespace OrvanRTC
