@@ -185,6 +185,18 @@ TEST(BackChannel, PictureReportsBecomeOneRecord) {
   }
 }
 
+TEST(BackChannel, TheEncoderMayTakeAPartOfTheRecord) {
+  BcManager manager;
+  manager.OnReceivedBackChannelData(PictureReport(4, 10, "1011"));
+  for (const auto& [end, last, rest] :
+       {std::tuple{9u, 0u, "10:1011"}, {12u, 11u, "12:11"}, {20u, 13u, "nothing new"}}) {
+    ASSERT_TRUE(manager.IsGoodBadInfoReady());
+    EXPECT_EQ(manager.TakeLastReportedFrame(end), last);
+    manager.ClearGoodBadInfoReady();
+    EXPECT_EQ(Record(manager), rest);
+  }
+}
+
 TEST(BackChannel, ReportsThatComeWhileTheEncoderReadsAreNotLost) {
   BcManager manager;
   manager.OnReceivedBackChannelData(PictureReport(2, 10, "10"));

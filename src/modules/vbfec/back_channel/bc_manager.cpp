@@ -1,5 +1,6 @@
 #include "modules/vbfec/back_channel/bc_manager.h"
 
+#include <algorithm>
 #include <atomic>
 #include <mutex>
 #include <utility>
@@ -80,23 +81,23 @@ class BcManager::State final : public BackChannelHandler {
     copy_.assign(frames.begin(), frames.end());
     copy_start_ = values_.pictures.Start();
     copy_resets_ = resets_;
-    copy_reports_ = reports_;
     return true;
   }
 
-  uint32_t ConsumeCopy() {
+  uint32_t ConsumeCopy(uint32_t end) {
     std::lock_guard guard(lock_);
-    if (copy_.empty()) return values_.pictures.LastConsumed();
-    const uint32_t last = copy_start_ + static_cast<uint32_t>(copy_.size()) - 1;
+    const auto copied = static_cast<uint32_t>(copy_.size());
+    copy_.clear();
+    if (copied == 0 || end <= copy_start_) return values_.pictures.LastConsumed();
+    const uint32_t last = copy_start_ + std::min(copied, end - copy_start_) - 1;
     // After a reset the numbers belong to another count.
     if (copy_resets_ == resets_) values_.pictures.ConsumeUpTo(last);
-    copy_.clear();
     return last;
   }
 
   void ClearReported() {
     std::lock_guard guard(lock_);
-    values_.pictures_reported = copy_reports_ != reports_;
+    values_.pictures_reported = !values_.pictures.Frames().empty();
   }
 
   Clock* const clock_;
@@ -132,9 +133,7 @@ class BcManager::State final : public BackChannelHandler {
 
   Values values_;
   uint32_t resets_ = 0;
-  uint32_t reports_ = 0;  // picture reports so far
   uint32_t copy_resets_ = 0;
-  uint32_t copy_reports_ = 0;
 };
 
 void BcManager::State::OnMessage(const BackChannelMessage& message) {
@@ -182,7 +181,6 @@ void BcManager::State::OnPictures(std::span<const uint8_t> payload) {
   const int64_t now_ms = clock_->NowMs();
   std::lock_guard guard(lock_);
   values_.pictures_reported = true;
-  ++reports_;
   const uint32_t last_consumed = values_.pictures.LastConsumed();
   switch (values_.pictures.Add(payload)) {
     case PictureRecord::Outcome::kRecorded:
@@ -249,7 +247,7 @@ bool BcManager::IsGoodBadInfoReady() { return state_->CopyRecord(); }
 std::span<const uint8_t> BcManager::GetGoodBadInfo() const { return state_->copy_; }
 uint32_t BcManager::GetGoodBadCount() const { return static_cast<uint32_t>(state_->copy_.size()); }
 uint32_t BcManager::GetGoodBadStart() const { return state_->copy_start_; }
-uint32_t BcManager::TakeLastReportedFrame() { return state_->ConsumeCopy(); }
+uint32_t BcManager::TakeLastReportedFrame(uint32_t end) { return state_->ConsumeCopy(end); }
 void BcManager::ClearGoodBadInfoReady() { state_->ClearReported(); }
 
 int32_t BcManager::GetBadFrameCount() const {

@@ -65,9 +65,10 @@ class BcManager {
   std::span<const uint8_t> GetGoodBadInfo() const;  // 1 good, 0 bad, from GetGoodBadStart on
   uint32_t GetGoodBadCount() const;
   uint32_t GetGoodBadStart() const;  // a frame number
-  // The last frame of the copy. Reports that came after it was taken stay in the record.
-  uint32_t TakeLastReportedFrame();
-  void ClearGoodBadInfoReady();
+  // The last frame of the copy that is before `end`. Later ones stay in the record, as do reports
+  // that came after the copy was taken.
+  uint32_t TakeLastReportedFrame(uint32_t end = UINT32_MAX);
+  void ClearGoodBadInfoReady();  // unless frames are left
 
   // Frames in a row that were reported bad, as the encoder counts them.
   int32_t GetBadFrameCount() const;

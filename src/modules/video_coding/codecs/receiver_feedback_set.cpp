@@ -47,7 +47,7 @@ void ReceiverFeedbackSet::SetFecMode(int32_t mode, int32_t interval_ms) {
   for (const auto& [uid, manager] : managers_) manager->SetFecMode(mode);
 }
 
-ReceiverFeedbackSet::Reports ReceiverFeedbackSet::TakeReports(bool connected) {
+ReceiverFeedbackSet::Reports ReceiverFeedbackSet::TakeReports() {
   Reports reports;
   // Every manager takes its copy before any is read: reports go on coming in.
   bool all_ready = !managers_.empty();
@@ -60,7 +60,6 @@ ReceiverFeedbackSet::Reports ReceiverFeedbackSet::TakeReports(bool connected) {
     end = std::min(end, manager->GetGoodBadStart() + manager->GetGoodBadCount());
   }
   reports.pictures = end > start ? end - start : 0;
-  if (reports.pictures == 0 && !connected) return reports;
 
   for (uint32_t number = start; number < start + reports.pictures; ++number) {
     const bool good = std::all_of(managers_.begin(), managers_.end(), [number](const auto& entry) {
@@ -89,8 +88,9 @@ ReceiverFeedbackSet::Reports ReceiverFeedbackSet::TakeReports(bool connected) {
       reports.min_round_trip_ms = std::min(reports.min_round_trip_ms, average_ms);
     }
   }
+  // What some receivers have yet to report stays.
   for (const auto& [uid, manager] : managers_) {
-    manager->TakeLastReportedFrame();
+    manager->TakeLastReportedFrame(std::max(start, end));
     manager->ClearGoodBadInfoReady();
   }
   return reports;

@@ -48,9 +48,8 @@ class ReceiverFeedbackSet {
       return {good_numbers.data(), good_numbers_count};
     }
   };
-  // What came since the last time, once all members have reported. Reports on no common picture
-  // stay where they are unless the encoder is `connected`.
-  Reports TakeReports(bool connected);
+  // What came since the last time, once all members have reported.
+  Reports TakeReports();
 
   // Pictures in a row that did not reach everybody: the longest row.
   int32_t MaxBadFrameCount() const;

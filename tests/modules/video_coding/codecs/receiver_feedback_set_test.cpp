@@ -47,9 +47,9 @@ TEST(ReceiverFeedbackSet, PicturesAreGoodWhenEverybodyGotThem) {
       if (report.pictures) receiver.Report(report.first, report.pictures);
       set.AddStream(uid--, receiver.manager);
     }
-    EXPECT_EQ(Text(set.TakeReports(false)), one.outcome) << one.name;
+    EXPECT_EQ(Text(set.TakeReports()), one.outcome) << one.name;
     EXPECT_EQ(set.MaxBadFrameCount(), one.bad_frames) << one.name;
-    EXPECT_EQ(set.TakeReports(false).pictures, 0u) << one.name << ": taken already";
+    EXPECT_EQ(set.TakeReports().pictures, 0u) << one.name << ": taken already";
   }
 }
 
@@ -58,28 +58,36 @@ TEST(ReceiverFeedbackSet, TheNewestNumberTakesTheLastPlace) {
   ReceiverFeedbackSet set;
   set.AddStream(1, receiver.manager);
   receiver.Report(100, std::string(40, '1'));
-  const ReceiverFeedbackSet::Reports reports = set.TakeReports(false);
+  const ReceiverFeedbackSet::Reports reports = set.TakeReports();
   EXPECT_EQ(reports.good, 40u);
   ASSERT_EQ(reports.GoodNumbers().size(), 32u);
   EXPECT_EQ(reports.GoodNumbers()[30], 130u);
   EXPECT_EQ(reports.GoodNumbers()[31], 139u);
 }
 
-TEST(ReceiverFeedbackSet, ReportsWithoutACommonPictureWaitForTheConnection) {
-  const Receiver early, late;
+TEST(ReceiverFeedbackSet, ReportsWaitForThoseOfSlowerReceivers) {
+  const Receiver near, far;
   ReceiverFeedbackSet set;
-  set.AddStream(1, early.manager);
-  set.AddStream(2, late.manager);
-  early.Report(10, "11");
-  late.Report(12, "11");
-  EXPECT_EQ(Text(set.TakeReports(false)), "0/0:");
-  early.Report(12, "1");
-  EXPECT_EQ(Text(set.TakeReports(false)), "1/1: 12") << "nothing was thrown away";
-  // Once connected, what all have reported is done with.
-  early.Report(13, "1");
-  late.Report(14, "1");
-  EXPECT_EQ(Text(set.TakeReports(true)), "0/0:");
-  EXPECT_FALSE(early.manager->IsGoodBadInfoReady());
+  set.AddStream(1, near.manager);
+  set.AddStream(2, far.manager);
+  constexpr uint32_t kDelay = 3;
+  uint32_t good = 0;
+  for (uint32_t number = 10; number < 110; ++number) {
+    near.Report(number, "1");
+    if (number >= 10 + kDelay) far.Report(number - kDelay, "1");
+    good += set.TakeReports().good;
+  }
+  EXPECT_EQ(good, 100 - kDelay);
+
+  // Numbers that one of them will never report don't hold up the rest.
+  const Receiver late;
+  set.AddStream(3, late.manager);
+  late.Report(112, "1");
+  near.Report(110, "111");
+  far.Report(107, "11111");
+  EXPECT_EQ(Text(set.TakeReports()), "0/0:");
+  far.Report(112, "1");
+  EXPECT_EQ(Text(set.TakeReports()), "1/1: 112");
 }
 
 TEST(ReceiverFeedbackSet, KeyFrameRequests) {
@@ -174,7 +182,7 @@ TEST(ReceiverFeedbackSet, ReceiversReportFromOtherThreads) {
     });
   }
   for (int i = 0; i < 20000; ++i) {
-    const ReceiverFeedbackSet::Reports reports = set.TakeReports(i % 2 == 0);
+    const ReceiverFeedbackSet::Reports reports = set.TakeReports();
     ASSERT_LE(reports.pictures, 1024u);
   }
   done = true;

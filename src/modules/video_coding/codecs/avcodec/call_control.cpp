@@ -91,7 +91,7 @@ std::optional<H264CallControl::Decision> H264CallControl::Decide(const CodedPict
 }
 
 void H264CallControl::ReadReports() {
-  const ReceiverFeedbackSet::Reports reports = receivers_->TakeReports(connected_);
+  const ReceiverFeedbackSet::Reports reports = receivers_->TakeReports();
   reported_pictures_ += static_cast<int32_t>(reports.pictures);
   good_pictures_ += static_cast<int32_t>(reports.good);
   const auto numbers = reports.GoodNumbers();

@@ -142,7 +142,7 @@ VP8FrameControl::Decision VP8FrameControl::Decide(uint32_t now_ms, bool key_fram
 }
 
 void VP8FrameControl::ReadReports() {
-  const ReceiverFeedbackSet::Reports reports = receivers_.TakeReports(IsConnected());
+  const ReceiverFeedbackSet::Reports reports = receivers_.TakeReports();
   record_.reported_frames += static_cast<int32_t>(reports.pictures);
   record_.good_frames += static_cast<int32_t>(reports.good);
   check_rate_ = reports.check_rate;
