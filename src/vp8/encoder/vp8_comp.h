@@ -26,7 +26,7 @@ enum vp8_reference_flags : int32_t {
   VP8_IN_USE_FLAG = 1,  // of frame buffers in the frame-id mode
 };
 
-// Eight bytes, as a frame may have a million of them.
+// Small, as a frame may have a million of them.
 struct vp8_token_record {
   uint16_t context;  // block type, band and context: the row of the token probabilities
   int16_t extra;     // extra bits * 2 + sign

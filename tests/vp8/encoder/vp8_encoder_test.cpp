@@ -190,6 +190,40 @@ TEST(Vp8Encoder, AFrameThatDoesNotFitIsFollowedByAKeyFrame) {
   }
 }
 
+// No setting reaches the slower classes: improved quantiser, trellis, thorough key frames and, in
+// the best one, exhaustive searches. Each has to spend fewer bits than the one before, for no less.
+TEST(Vp8Encoder, SlowerClassesSpendBitsBetter) {
+  const DrawnClip clip("pan", 176, 144);
+  size_t fewest = SIZE_MAX;
+  double psnr = 0;
+  for (const int speed_class : {2, 1, 0}) {
+    Vp8Settings settings(176, 144);
+    settings.flags = kFrameIds;
+    settings.cpu_used = -3;
+    Vp8Session session(settings);
+    session.Compressor().compressor_speed = speed_class;
+    session.Compressor().working_speed = 1;
+    vid_codec_extra_t& extra = session.Extra();
+    size_t bytes = 0;
+    for (int i = 0; i < 12; ++i) {
+      extra.ids_supplied = 1;
+      extra.frame_id = i;
+      extra.last_ref_frame_id = i - 1;
+      extra.ref2_frame_id = 0;
+      extra.frame_quantiser = 40;
+      extra.target_bitrate = 100000;
+      const Vp8Outcome outcome = session.Code(clip.Draw(i));
+      ASSERT_TRUE(outcome.equal) << speed_class << " " << i;
+      bytes += outcome.bytes.size();
+    }
+    const double quality = LumaPsnr(clip.Draw(11), session.Reconstruction());
+    EXPECT_LT(bytes, fewest) << speed_class;
+    EXPECT_GT(quality, psnr - 0.5) << speed_class;
+    fewest = bytes;
+    psnr = quality;
+  }
+}
+
 // The picture may not depend on the processor.
 TEST(Vp8Encoder, PlainAndBestKernelsGiveTheSameBytes) {
   const auto use_kernels = [](uint32_t caps) {

@@ -13,11 +13,6 @@ vp8_mv Moved(vp8_mv mv, int rows, int columns) {
   return {static_cast<int16_t>(mv.row + rows), static_cast<int16_t>(mv.col + columns)};
 }
 
-void ClampToLimits(const vp8_macroblock* x, vp8_mv* mv) {
-  mv->row = static_cast<int16_t>(std::clamp<int>(mv->row, x->mv_row_min, x->mv_row_max));
-  mv->col = static_cast<int16_t>(std::clamp<int>(mv->col, x->mv_col_min, x->mv_col_max));
-}
-
 // One block against one reference.
 class BlockSearch {
  public:
@@ -111,6 +106,11 @@ class BlockSearch {
 
 }  // namespace
 
+void vp8_clamp_to_limits(const vp8_macroblock* x, vp8_mv* mv) {
+  mv->row = static_cast<int16_t>(std::clamp<int>(mv->row, x->mv_row_min, x->mv_row_max));
+  mv->col = static_cast<int16_t>(std::clamp<int>(mv->col, x->mv_col_min, x->mv_col_max));
+}
+
 void vp8_init_search_sites(vp8_macroblock* x, int stride, bool diamond) {
   static constexpr int kDirections[8][2] = {{-1, 0},  {1, 0},  {0, -1}, {0, 1},
                                             {-1, -1}, {-1, 1}, {1, -1}, {1, 1}};
@@ -152,7 +152,7 @@ int vp8_diamond_search_sad(vp8_macroblock* x, vp8_block* b, vp8_blockd* d, const
                            const vp8_mv* center) {
   const BlockSearch search(x, b, d, sadpb, set, *center);
   vp8_mv here = *start;
-  ClampToLimits(x, &here);
+  vp8_clamp_to_limits(x, &here);
   const vp8_mv clamped_start = here;
   int score = search.Score(here);
   *num00 = 0;
@@ -222,7 +222,7 @@ int vp8_hex_search(vp8_macroblock* x, vp8_block* b, vp8_blockd* d, vp8_mv start,
   const BlockSearch search(x, b, d, sadpb, set, center);
   const auto is_inside = [&](vp8_mv mv) { return search.IsInside(mv); };
   vp8_mv here = start;
-  ClampToLimits(x, &here);
+  vp8_clamp_to_limits(x, &here);
   int score = search.Score(here);
 
   const int range = search_param < 6 ? kRanges[search_param] : 0;

@@ -26,6 +26,9 @@ inline vp8_mv vp8_in_eighths(vp8_mv mv) {
   return {static_cast<int16_t>(mv.row * 8), static_cast<int16_t>(mv.col * 8)};
 }
 
+// Whole samples, to the limits of the macroblock.
+void vp8_clamp_to_limits(const vp8_macroblock* x, vp8_mv* mv);
+
 // Each answers the score of its result, which is in whole samples. `num00` counts the steps that
 // left the search where it began.
 int vp8_diamond_search_sad(vp8_macroblock* x, vp8_block* b, vp8_blockd* d, const vp8_mv* start,

@@ -17,6 +17,9 @@ namespace {
 
 constexpr int kParts[4] = {2, 2, 4, 16};
 constexpr int kNewVectorWeight = 102;
+constexpr int kBestQuality = 0;       // compressor speed
+constexpr int kPoorMatch = 4000;      // a variance; it makes the best quality search everywhere
+constexpr int kExhaustiveReach = 16;  // whole samples
 constexpr int kQuarters[4] = {0, 2, 8, 10};  // first blocks
 
 struct PartitioningPaths {
@@ -47,9 +50,15 @@ class SplitSearch {
   }
 
   bool Run(vp8_rd_luma_result* result) {
-    Try(VP8_SPLIT_QUARTERS);
-    if (!found_) return false;
-    {
+    if (cpi_.compressor_speed == kBestQuality) {
+      for (const vp8_partitioning partitioning :
+           {VP8_SPLIT_16X8, VP8_SPLIT_8X16, VP8_SPLIT_QUARTERS, VP8_SPLIT_4X4}) {
+        Try(partitioning);
+      }
+      if (!found_) return false;
+    } else {
+      Try(VP8_SPLIT_QUARTERS);
+      if (!found_) return false;
       const vp8_search_window window(&x_, base_);
       vp8_mv quarters[4];
       for (int i = 0; i < 4; ++i) quarters[i] = best_mvs_[kQuarters[i]];
@@ -145,7 +154,10 @@ class SplitSearch {
   vp8_mv SearchVector(vp8_partitioning partitioning, int part, int first) {
     vp8_mv start = base_;
     int step = 0;
-    if (partitioning == VP8_SPLIT_8X16 || partitioning == VP8_SPLIT_16X8) {
+    const bool exhaustive = cpi_.compressor_speed == kBestQuality;
+    if (exhaustive) {
+      // Nothing narrows the search.
+    } else if (partitioning == VP8_SPLIT_8X16 || partitioning == VP8_SPLIT_16X8) {
       start = starts_[part == 0 ? 0 : partitioning == VP8_SPLIT_8X16 ? 1 : 2];
       step = steps_[part];
     } else if (partitioning == VP8_SPLIT_4X4) {
@@ -159,8 +171,18 @@ class SplitSearch {
     vp8_block* const b = &x_.block[first];
     vp8_blockd* const d = &xd_.block[first];
     vp8_mv mv;
-    vp8_stepped_search(&x_, b, d, vp8_whole_samples(start), &mv, step, 7 - step, x_.sadperbit4, set,
-                       base_);
+    const int score = vp8_stepped_search(&x_, b, d, vp8_whole_samples(start), &mv, step, 7 - step,
+                                         x_.sadperbit4, set, base_)
+                          .score;
+    static constexpr int kShifts[4] = {3, 3, 2, 0};  // for the size of the parts
+    if (exhaustive && score >> kShifts[partitioning] > kPoorMatch) {
+      vp8_mv from = vp8_whole_samples(start);
+      vp8_clamp_to_limits(&x_, &from);
+      if (vp8_kernels.full_search_sad(&x_, b, d, &from, x_.sadperbit4, kExhaustiveReach, set,
+                                      x_.mv_costs, &base_) < score) {
+        mv = d->bmi.mv;
+      }
+    }
     int distortion;
     uint32_t sse;
     cpi_.sf.fractional_mv_step(&x_, b, d, &mv, base_, x_.errorperbit, set, x_.mv_costs, &distortion,
