@@ -316,9 +316,11 @@ void AVEncoder::FollowSuggestion() {
 
 int32_t AVEncoder::SetTargetBitrate(int32_t frame_rate) {
   if (!main_.session) return kVcmUninitialized;
-  return h264enc_control(main_.session.get(), kH264SetMaxFps, frame_rate, nullptr) < 0
-             ? kVcmParameterError
-             : kVcmOk;
+  if (h264enc_control(main_.session.get(), kH264SetMaxFps, frame_rate, nullptr) < 0) {
+    return kVcmParameterError;
+  }
+  main_.settings.f_max_fps = static_cast<float>(std::max(frame_rate, 1));  // for other sizes, too
+  return kVcmOk;
 }
 
 int32_t AVEncoder::setMaxBitrate(int32_t kbps) {

@@ -340,7 +340,8 @@ TEST_F(AVEncoderTest, ReopensForAnotherSizeOfTheLadder) {
   SetPicture(320, 180);
   EXPECT_EQ(Send(), "-1");
   SetPicture(424, 240);
-  h264.TakeCalls();
+  EXPECT_EQ(encoder_.SetTargetBitrate(10), 0);
+  EXPECT_TRUE(h264.TakeCalls().ends_with("513=10"));
   h264.opens_to_fail = 1;
   EXPECT_EQ(Send(), "-1");
   EXPECT_EQ(h264.TakeCalls(), "close, open 424x240, close");
@@ -350,6 +351,7 @@ TEST_F(AVEncoderTest, ReopensForAnotherSizeOfTheLadder) {
             "open 424x240, 1027=311, 1028=322, 1024=5, 1026=33, 1025=44, 258=6, 261=1, 512=521, "
             "515=0, 782=1, 258=1, confirmed, 260=1, 512=128, 262=0, encode");
   EXPECT_EQ(h264.opened.back().i_carried_word, 55);
+  EXPECT_EQ(h264.opened.back().f_max_fps, 10);
   EXPECT_TRUE(asked_.ends_with("640x360 "));
   SetPicture(640, 360);
   EXPECT_TRUE(Send().ends_with(" 7"));
