@@ -1,6 +1,8 @@
 // Cameras from their plug to the pictures that the engine gets.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <chrono>
 #include <cstdlib>
 #include <memory>
 #include <string>
@@ -289,6 +291,42 @@ TEST_F(CameraTest, APulledPlugEndsThePictures) {
   EXPECT_FALSE(module.pictures.Await(1, 200));
   EXPECT_EQ(module->StartCapture(Wanted(320, 240, 15)), -1);
   EXPECT_EQ(VideoCaptureFactory::Create(1, "second"), nullptr);
+}
+
+// Finds the white square of the test scene.
+class SlowHost final : public VideoCaptureDataCallback {
+ public:
+  void OnIncomingCapturedFrame(int32_t, I420VideoFrame& frame) override {
+    const uint8_t* const row = frame.Buffer(kYPlane) + frame.Height() / 2 * frame.Stride(kYPlane);
+    const auto* const square =
+        std::find_if(row, row + frame.Width(), [](uint8_t luma) { return luma > 225; });
+    places_.push_back(static_cast<int>(square - row));
+    std::this_thread::sleep_for(std::chrono::milliseconds(110));
+  }
+  void OnCaptureDelayChanged(int32_t, int32_t) override {}
+
+  const std::vector<int>& places() const { return places_; }  // after the end
+
+ private:
+  std::vector<int> places_;
+};
+
+// What comes while a picture is in work is lost, not late.
+TEST_F(CameraTest, ASlowHostMissesPictures) {
+  SlowHost host;
+  ModuleHolder module(VideoCaptureFactory::Create(1, kFirstCamera));
+  ASSERT_TRUE(module);
+  module->EnableFrameDecimation(false);
+  module->RegisterCaptureDataCallback(host);
+  ASSERT_EQ(module->StartCapture(Wanted(640, 480, 30)), 0);
+  std::this_thread::sleep_for(std::chrono::seconds(1));
+  ASSERT_EQ(module->StopCapture(), 0);
+  ASSERT_GE(host.places().size(), 3u);
+  for (size_t i = 1; i < host.places().size(); ++i) {
+    const int moved = host.places()[i] - host.places()[i - 1];
+    EXPECT_EQ(moved % 8, 0);
+    EXPECT_GE(moved, 3 * 8) << "110 ms are more than three pictures";
+  }
 }
 
 }  // namespace
