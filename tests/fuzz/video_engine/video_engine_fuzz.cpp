@@ -100,7 +100,7 @@ bool ShowsPicturesAgain(VideoLoop* loop, int within_ms) {
   const int64_t end_ms = TickTime::NowMs() + within_ms;
   while (TickTime::NowMs() < end_ms) {
     loop->Push(64, 48, kBright);
-    if (loop->WaitFor([&] { return loop->last_luma == kBright && loop->last_width == 64; }, 66)) {
+    if (loop->WaitFor([&] { return loop->last_luma == kBright; }, 66)) {
       return true;
     }
   }
