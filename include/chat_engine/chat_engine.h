@@ -136,11 +136,13 @@ CHAT_ENGINE_EXPORT void registerVideoPreProcessor(OrvanRTC::VideoPreProcessorCal
 CHAT_ENGINE_EXPORT int32_t registerVideoRenderFactory(OrvanRTC::VideoRenderFactory* factory);
 CHAT_ENGINE_EXPORT void registerVideoSource(OrvanRTC::ExternalVideoSource* source);
 
-// Which remote user is drawn in which window.
+// Which user is drawn in which window; uid 0 is the local one. userManagerPendingView announces a
+// window, then userManagerBindUserView binds it: one that was not announced for this user stays as
+// it is.
+CHAT_ENGINE_EXPORT int32_t userManagerPendingView(int32_t reserved, void* window, uint32_t uid);
 CHAT_ENGINE_EXPORT int32_t userManagerBindUserView(uint32_t uid, void* window, int32_t render_mode,
                                                    int32_t reserved);
 CHAT_ENGINE_EXPORT int32_t userManagerClearUserViews(int32_t reserved);
-CHAT_ENGINE_EXPORT int32_t userManagerPendingView(int32_t reserved, void* window, uint32_t uid);
 }
 
 // PCM of the host's own at 8000, 16000, 22050, 32000, 44100 or 48000 Hz; count is for each channel,
