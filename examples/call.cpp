@@ -38,12 +38,16 @@ struct Options {
   std::string trace;    // a file; each user gets one with its number
   double seconds = 0;   // 0: until everybody has spoken
   int users = 2;
-  std::string video;  // WxH, "off", or empty for the default
+  std::string video;       // WxH, "off", or empty for the default
+  std::string film;        // a file
+  std::string source;      // of user 1, user 2, ...; the last one holds for the rest
+  std::vector<int> rates;  // kbit/s of each way
   NetworkSettings network;
 };
 
 constexpr int kMostUsers = kMostCallUsers, kMostSeconds = 3600, kMostJitterMs = 10000;
-constexpr VideoSize kUsualVideo = {640, 360};
+constexpr int kLeastRate = 10, kMostRate = 1000000, kMostRates = 8;
+constexpr int kUsualWidth = 640, kUsualHeight = 360;
 constexpr int kMostVideoUsers = 4;  // by default: each more is a heavy load for one machine
 constexpr int kDeviceRates[] = {8000, 16000, 32000, 44100, 48000, 96000};
 
@@ -66,12 +70,20 @@ bool ReadNumber(const char* option, const char* text, int least, int most, Numbe
   return false;
 }
 
+std::vector<std::string> SplitList(const std::string& list) {
+  std::vector<std::string> items;
+  std::istringstream text(list);
+  for (std::string item; std::getline(text, item, ',');) items.push_back(item);
+  return items;
+}
+
 bool ParseOptions(int argc, char** argv, Options* options) {
   const option names[] = {
       {"in", 1, nullptr, 'i'},      {"seconds", 1, nullptr, 's'}, {"users", 1, nullptr, 'u'},
       {"codec", 1, nullptr, 'c'},   {"loss", 1, nullptr, 'l'},    {"jitter", 1, nullptr, 'j'},
       {"profile", 1, nullptr, 'p'}, {"trace", 1, nullptr, 't'},   {"out", 1, nullptr, 'o'},
-      {"video", 1, nullptr, 'v'},   {nullptr, 0, nullptr, 0}};
+      {"video", 1, nullptr, 'v'},   {"source", 1, nullptr, 'f'},  {"film", 1, nullptr, 'm'},
+      {"rate", 1, nullptr, 'r'},    {nullptr, 0, nullptr, 0}};
   static char program[] = "call";
   argv[0] = program;  // begins the line in which getopt reports an unknown option
   bool good = true;
@@ -107,6 +119,18 @@ bool ParseOptions(int argc, char** argv, Options* options) {
       case 'v':
         options->video = optarg;
         break;
+      case 'f':
+        options->source = optarg;
+        break;
+      case 'm':
+        options->film = optarg;
+        break;
+      case 'r':
+        for (const std::string& rate : SplitList(optarg)) {
+          good = good && ReadNumber(names[i].name, rate.c_str(), kLeastRate, kMostRate,
+                                    &options->rates.emplace_back());
+        }
+        break;
       default:
         good = false;
     }
@@ -117,18 +141,34 @@ bool ParseOptions(int argc, char** argv, Options* options) {
   return good && optind == argc;
 }
 
-// False, and said why, when the text is no size in which pictures can be sent.
-bool ReadVideoSize(const Options& options, VideoSize* size) {
-  if (options.video == "off") return true;
+// What each user sends. False, and said why, when that is not possible.
+bool ReadVideo(const Options& options, const Film& film, std::vector<VideoSettings>* users) {
+  VideoSettings video;
+  video.film = &film;
+  video.users = options.users;
   if (options.video.empty()) {
-    if (options.users <= kMostVideoUsers) *size = kUsualVideo;
-    return true;
+    video.width = options.users <= kMostVideoUsers ? kUsualWidth : 0;
+    video.height = kUsualHeight;
+  } else if (options.video != "off") {
+    char rest;
+    if (sscanf(options.video.c_str(), "%dx%d%c", &video.width, &video.height, &rest) != 2 ||
+        std::min(video.width, video.height) < 32 || std::max(video.width, video.height) > 4096 ||
+        video.width % 2 != 0 || video.height % 2 != 0) {
+      Fail("--video takes a size with even sides such as 640x360, or off");
+      return false;
+    }
   }
-  char rest;
-  if (sscanf(options.video.c_str(), "%dx%d%c", &size->width, &size->height, &rest) != 2 ||
-      std::min(size->width, size->height) < 16 || std::max(size->width, size->height) > 4096) {
-    Fail("--video takes a size such as 640x360, or off");
-    return false;
+  const std::vector<std::string> sources = SplitList(options.source);
+  for (size_t i = 0; i < static_cast<size_t>(options.users); ++i) {
+    if (!sources.empty()) {
+      const std::string& source = sources[std::min(i, sources.size() - 1)];
+      if (source != "camera" && source != "screen") {
+        Fail("--source takes camera or screen, or a list such as screen,camera");
+        return false;
+      }
+      video.shares_screen = source == "screen";
+    }
+    users->push_back(video);
   }
   return true;
 }
@@ -207,21 +247,33 @@ void PrintEngine(int user, const CallReport& report, double seconds, int packets
   printf("user %d processor share: %.1f %%\n", user, 100 * report.processor_share);
 }
 
-void PrintVideo(int user, const VideoReport& video, int users) {
+void PrintVideo(int user, const VideoReport& video, double seconds, int users) {
   printf("user %d video codec: %s\n", user, video.codec);
-  printf("user %d pictures sent: %d\n", user, video.pictures_sent);
+  printf("user %d pictures sent a second: %.1f\n", user, video.pictures_sent / seconds);
   printf("user %d video kbit/s: %.0f\n", user, video.kbit_per_second);
   for (int other = 1; other <= users; ++other) {
     if (other == user) continue;
     const SeenVideo& seen = video.seen[other - 1];
-    printf("user %d from user %d pictures received: %d\n", user, other, seen.pictures);
-    if (seen.pictures == 0) continue;
-    printf("user %d from user %d first picture after: %.0f ms\n", user, other, seen.first_after_ms);
-    if (seen.difference == 0) {
-      printf("user %d from user %d PSNR: no difference\n", user, other);
-    } else {
-      printf("user %d from user %d PSNR: %.1f dB\n", user, other, Psnr(seen.difference));
+    char who[60];
+    snprintf(who, sizeof(who), "user %d from user %d", user, other);
+    printf("%s pictures received a second: %.1f\n", who, seen.pictures / seconds);
+    if (seen.pictures > 0) {
+      printf("%s PSNR: %.1f dB\n", who, Psnr(seen.difference));
+      printf("%s PSNR, worst picture: %.1f dB\n", who, Psnr(seen.greatest_difference));
     }
+    if (seen.shown.pictures == 0) continue;
+    printf("%s first picture after: %.0f ms\n", who, seen.shown.first_after_ms);
+    printf("%s pictures shown a second: %.1f\n", who, seen.shown.pictures / seconds);
+    printf("%s glass to glass: %.0f ms\n", who, seen.shown.delay_ms);
+    printf("%s glass to glass, most: %.0f ms\n", who, seen.shown.most_delay_ms);
+    printf("%s longest standstill: %.0f ms\n", who, seen.shown.standstill_ms);
+  }
+}
+
+void PrintWay(int user, const std::vector<HomeLines::Part>& parts) {
+  for (const HomeLines::Part& part : parts) {
+    printf("way to user %d at %d kbit/s, used: %.0f %%\n", user, part.rate, part.used_percent);
+    printf("way to user %d at %d kbit/s, wait: %.0f ms\n", user, part.rate, part.wait_ms);
   }
 }
 
@@ -240,7 +292,7 @@ Sound MoveBegin(Sound sound, double seconds) {
 // How one user heard another one: levels of the last turn, the delay and the worst gap of all.
 // False when nothing was understood. Both sounds begin at the same moment.
 bool PrintHearing(const Turns& turns, int listener, int talker, const Sound& said,
-                  const Sound& heard) {
+                  const Sound& heard, const ShownVideo& shown) {
   if (!turns.IsHeard(talker - 1)) return true;  // the call was too short for this one
   int least = kMostSeconds * 1000, most = -1, gap = 0;
   double said_level = 0, heard_level = 0;
@@ -266,6 +318,9 @@ bool PrintHearing(const Turns& turns, int listener, int talker, const Sound& sai
   printf("%s mouth to ear: %d ms\n", who, most);
   printf("%s mouth to ear, least: %d ms\n", who, least);
   printf("%s longest gap: %d ms\n", who, gap);
+  if (shown.pictures > 0) {  // negative: the sound comes first
+    printf("%s sound behind picture: %.0f ms\n", who, (least + most) / 2.0 - shown.delay_ms);
+  }
   printf("%s level said: %.0f dBFS\n", who, said_level);
   printf("%s level heard: %.0f dBFS\n", who, heard_level);
   return true;
@@ -322,8 +377,13 @@ int main(int argc, char** argv) {
     return Fail(options.in + " has " + std::to_string(sentence.rate) +
                 " samples a second; sound devices take 8000, 16000, 32000, 44100, 48000 or 96000");
   }
-  VideoSize video;
-  if (!ReadVideoSize(options, &video)) return 2;
+  Film film;
+  if (!options.film.empty() && !film.Open(options.film)) {
+    return Fail(options.film + " is no YUV4MPEG2 film with 4:2:0 pictures");
+  }
+  std::vector<VideoSettings> video;
+  if (!ReadVideo(options, film, &video)) return 2;
+  if (options.rates.size() > kMostRates) return Fail("--rate takes at most 8 rates");
   std::string profile = "{}";
   if (!options.profile.empty()) {
     if (!options.codec.empty()) return Fail("a profile names its codec itself; leave --codec out");
@@ -362,7 +422,8 @@ int main(int argc, char** argv) {
     const std::string number = std::to_string(user);
     users.push_back({static_cast<uint32_t>(user), profile, options.codec,
                      options.trace.empty() ? "" : options.trace + "-" + number,
-                     turns.Said(user, sentence), video, options.out, wait_for_others});
+                     turns.Said(user, sentence), video[static_cast<size_t>(user - 1)], options.out,
+                     wait_for_others});
     if (!StartUser(users.back(), heard_file(user), &processes))
       return Fail("no process for a user");
   }
@@ -374,8 +435,10 @@ int main(int argc, char** argv) {
   }
   NetworkSettings video_network = options.network;
   video_network.waits_for_room = true;
-  std::thread pictures([&] { RunNetwork(video_sockets, video_network); });
-  const std::vector<int> lost = RunNetwork(sockets, options.network);  // until all have hung up
+  HomeLines lines(processes.size(), options.rates, turns.seconds);
+  std::thread pictures([&] { RunNetwork(video_sockets, video_network, &lines); });
+  // Until all have hung up.
+  const std::vector<int> lost = RunNetwork(sockets, options.network, &lines);
   pictures.join();
 
   std::vector<CallReport> reports(processes.size());
@@ -390,7 +453,10 @@ int main(int argc, char** argv) {
 
   for (size_t i = 0; i < reports.size(); ++i) {
     PrintEngine(static_cast<int>(i + 1), reports[i], turns.seconds, lost[i]);
-    if (video.width > 0) PrintVideo(static_cast<int>(i + 1), reports[i].video, options.users);
+    if (video[i].width > 0) {
+      PrintVideo(static_cast<int>(i + 1), reports[i].video, turns.seconds, options.users);
+    }
+    PrintWay(static_cast<int>(i + 1), lines.Use(i));
   }
   bool anybody_understood = false;
   for (int listener = 1; listener <= options.users; ++listener) {
@@ -400,11 +466,12 @@ int main(int argc, char** argv) {
       const size_t i = static_cast<size_t>(talker - 1);
       const double apart = reports[static_cast<size_t>(listener - 1)].begin - reports[i].begin;
       anybody_understood |=
-          PrintHearing(turns, listener, talker, users[i].said, MoveBegin(heard, apart));
+          PrintHearing(turns, listener, talker, users[i].said, MoveBegin(heard, apart),
+                       reports[static_cast<size_t>(listener - 1)].video.seen[i].shown);
     }
   }
   printf("listen to: %s\n", heard_file(1).c_str());
-  if (video.width > 0) {
+  if (video[0].width > 0) {
     if (reports[0].video.seen[1].pictures == 0) {
       return Fail("user 1 saw no picture of user 2; --trace FILE may tell why");
     }

@@ -183,7 +183,7 @@ CallReport TakePart(const CallUser& user, const NetworkSocket& network,
   if (!user.codec.empty() && codecs.find(" " + user.codec + " ") == std::string::npos) {
     return Problem("no codec " + user.codec + "; there are:" + codecs);
   }
-  CallVideo video(user.uid, user.video, video_network);
+  CallVideo video(user.uid, user.video, video_network, user.trace.empty() ? nullptr : trace);
   const bool has_video = user.video.width > 0;
   if (has_video && !video.Enable(engine)) {
     return Problem("the engine's video side does not start; --trace FILE tells why");
@@ -195,14 +195,16 @@ CallReport TakePart(const CallUser& user, const NetworkSocket& network,
   }
   host.ReceiveFor(audio);
   user.wait_for_others();
-  if (has_video) video.Begin();
+  if (has_video && !video.Begin()) {
+    return Problem("the camera or the screen does not start; --trace FILE tells why");
+  }
 
   CallReport report{};
   host.packets_sent = host.bytes_sent = 0;  // without those of the start
   const double busy = ProcessorSeconds();
   report.begin = Now();
   *heard = TalkAndListen(user.said, report.begin);
-  report.processor_share = (ProcessorSeconds() - busy) / (Now() - report.begin);
+  const double own_time = ProcessorSeconds() - busy, length = Now() - report.begin;
   report.packets_sent = host.packets_sent;
   report.bytes_sent = host.bytes_sent;
   report.payload_type = host.last_payload_type;
@@ -215,6 +217,7 @@ CallReport TakePart(const CallUser& user, const NetworkSocket& network,
     video.Stop();
     report.video = video.Report();
   }
+  report.processor_share = (own_time - report.video.host_seconds) / length;
   engine->StopCall();
   destroyChatEngine(engine);
   trace->Release();

@@ -17,8 +17,8 @@ struct CallUser {
   std::string codec;    // what the profile asks for; empty when that is the engine's choice
   std::string trace;    // a file for what the engine reports, or empty
   Sound said;           // as long as the call
-  VideoSize video;      // of the pictures that are sent
-  std::string folder;   // for what was seen
+  VideoSettings video;
+  std::string folder;                     // for what was seen
   std::function<void()> wait_for_others;  // returns when everybody can begin
 };
 

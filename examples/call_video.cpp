@@ -6,74 +6,124 @@
 #include <cstring>
 
 #include "picture_file.h"
+#include "platform/sim_camera.h"
+#include "platform/sim_desktop.h"
 
 namespace {
 
-using Clock = std::chrono::steady_clock;
-
-constexpr size_t kClipPictures = 3 * kCallPicturesPerSecond;
-constexpr int kCheckUsersEvery = 2 * kCallPicturesPerSecond;  // pictures
-
-double Now() { return std::chrono::duration<double>(Clock::now().time_since_epoch()).count(); }
+constexpr size_t kClipPictures = 45;  // three seconds
+constexpr size_t kMostWaiting = 100;  // pictures that nobody has looked at
+constexpr int kCareEvery = 2 * kScenePicturesPerSecond;
+constexpr int kScreenDevice = 2048;  // of setCaptureDevice
 
 }  // namespace
+
+std::vector<uint32_t> CallVideo::Others() const {
+  std::vector<uint32_t> others;
+  for (int user = 1; user <= settings_.users; ++user) {
+    if (static_cast<uint32_t>(user) != uid_) others.push_back(static_cast<uint32_t>(user));
+  }
+  return others;
+}
 
 bool CallVideo::Enable(OrvanRTC::ChatEngine* engine) {
   if (engine->EnableVideo() != 0) return false;
   video_ = engine->GetVideoEngine();
-  if (video_->setCodecResolution(size_.width, size_.height) != 0) return false;
+  if (settings_.shares_screen) {
+    // Who shows the whole screen has no windows on it.
+    if (SimScreen_Set(0, 0, settings_.width, settings_.height, 96) != 0) return false;
+    video_->setCaptureDevice(kScreenDevice);
+  } else {
+    const SimCameraFormat format = {
+        "I420", settings_.width, settings_.height, kScenePicturesPerSecond, 1, 1};
+    camera_ = SimCamera_Plug("call-camera", "Camera of the call", "Camera", &format, 1);
+    video_->setCaptureDevice(video_->getCaptureDeviceCount() - 1);  // the one plugged in last
+    if (camera_ <= 0 || !windows_.Open(Others(), settings_.width, settings_.height)) return false;
+  }
+  if (video_->setCodecResolution(settings_.width, settings_.height) != 0) return false;
   video_->setHostVideoTransport(this);
   registerVideoFrameObserver(this);
-  registerVideoSource(&camera_);
   return true;
 }
 
-void CallVideo::Begin() {
-  begin_ = Now();
+bool CallVideo::Begin() {
+  begin_ = SecondsNow();
   sender_ = std::thread([this] { SendQueued(); });
   receiver_ = std::thread([this] { Receive(); });
-  camera_thread_ = std::thread([this] { Film(); });
+  looker_ = std::thread([this] { Look(); });
+  if (!settings_.shares_screen) {
+    for (const uint32_t user : Others()) {
+      userManagerPendingView(0, windows_.Handle(user), user);  // each binding is announced
+      userManagerBindUserView(user, windows_.Handle(user), 0, 0);
+    }
+    windows_.Watch();
+  }
+  ShowScene(SceneNumber());
+  scene_thread_ = std::thread([this] { ChangeScene(); });
+  return video_->startCapture(nullptr) == 0;
 }
 
 void CallVideo::Stop() {
-  end_ = Now();
+  end_ = SecondsNow();
+  shown_ = windows_.Stop();
+  video_->stopCapture();
   stop_ = true;
-  camera_thread_.join();
-  registerVideoSource(nullptr);
-  video_->clearHostVideoTransport();
+  scene_thread_.join();
   {
-    std::lock_guard<std::mutex> guard(queue_lock_);
+    std::scoped_lock guard(queue_lock_, received_lock_);
     queued_.notify_one();
+    received_.notify_one();
   }
+  video_->clearHostVideoTransport();
   sender_.join();
   receiver_.join();
   registerVideoFrameObserver(nullptr);
+  looker_.join();
 }
 
-void CallVideo::Film() {
-  const Clock::time_point begin = Clock::now();
-  for (int i = 0; !stop_; ++i) {
-    std::this_thread::sleep_until(begin +
-                                  std::chrono::microseconds(1000000) * i / kCallPicturesPerSecond);
-    const std::vector<uint8_t> picture =
-        ToNv21(DrawTestPicture(size_.width, size_.height, i & 0xFFFF, uid_));
-    const auto now =
-        std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now().time_since_epoch());
-    camera_.push(camera_.context, picture.data(), size_.width, size_.height, 0, now.count());
-    ++pictures_sent_;
-    if (i % kCheckUsersEvery == 0) video_->checkRemoteUsers();
+void CallVideo::ShowScene(int64_t number) {
+  const Picture picture = OwnScene().Draw(number, uid_);
+  if (settings_.shares_screen) {
+    SimWindow_Paint(0, 0, 0, picture.width, picture.height, ToPixels(picture).data());
+    return;
   }
+  std::vector<uint8_t> bytes = picture.y;
+  bytes.insert(bytes.end(), picture.u.begin(), picture.u.end());
+  bytes.insert(bytes.end(), picture.v.begin(), picture.v.end());
+  SimCamera_Show(camera_, bytes.data(), picture.width, picture.height);
+}
+
+// The engine films or captures by itself; here the world before the camera goes on.
+void CallVideo::ChangeScene() {
+  for (int64_t number = SceneNumber(), first = number; !stop_; ++number) {
+    if ((number - first) % kCareEvery == 0) CareForUsers();
+    const double early = static_cast<double>(number) / kScenePicturesPerSecond - SecondsNow();
+    if (early > 0) std::this_thread::sleep_for(std::chrono::duration<double>(early));
+    ShowScene(number);
+  }
+  host_seconds_ += ThreadSeconds();
+}
+
+// Users may have fallen silent, or come back.
+void CallVideo::CareForUsers() {
+  video_->checkRemoteUsers();
+  if (settings_.shares_screen) return;
+  for (const uint32_t user : Others()) video_->startRemoteRender(user);
 }
 
 int32_t CallVideo::SendVideoPacket(const OrvanRTC::VideoPacketInfo* info) {
   NetworkPacket packet;
   if (info->length > sizeof(packet.data)) return -1;
+  packet.kind = PacketKind::kPicture;
   packet.from = uid_;
   packet.video = *info;
   packet.length = info->length;
   memcpy(packet.data, info->data, info->length);
   codec_ = info->codec;
   bytes_sent_ += info->length;
+  if (info->stream != 1 && last_picture_.exchange(info->frame_number) != info->frame_number) {
+    ++pictures_sent_;
+  }
   Queue(packet);
   return 0;
 }
@@ -81,13 +131,24 @@ int32_t CallVideo::SendVideoPacket(const OrvanRTC::VideoPacketInfo* info) {
 int32_t CallVideo::SendVideoMessage(uint32_t uid, const uint8_t* data, uint32_t length) {
   NetworkPacket packet;
   if (length > sizeof(packet.data)) return 0;
+  packet.kind = PacketKind::kMessage;
   packet.from = uid_;
   packet.to = uid;
-  packet.is_message = true;
   packet.length = length;
   memcpy(packet.data, data, length);
   Queue(packet);
   return static_cast<int32_t>(length);
+}
+
+// The engine would rather have the other stream of this user, who has to know.
+void CallVideo::OnStreamSwitched(uint32_t uid, int32_t stream) {
+  NetworkPacket packet;
+  packet.kind = PacketKind::kStreamWish;
+  packet.from = uid_;
+  packet.to = uid;
+  packet.video.stream = stream;
+  packet.length = 0;
+  Queue(packet);
 }
 
 void CallVideo::Queue(const NetworkPacket& packet) {
@@ -114,8 +175,10 @@ void CallVideo::Receive() {
   NetworkPacket packet;
   while (!stop_) {
     if (!network_.Receive(&packet, 50)) continue;
-    if (packet.is_message) {
+    if (packet.kind == PacketKind::kMessage) {
       video_->receiveNetMessage(packet.from, packet.data, packet.length);
+    } else if (packet.kind == PacketKind::kStreamWish) {
+      video_->setRemoteLowStreamRequest(packet.from, packet.video.stream);
     } else {
       packet.video.data = packet.data;
       video_->receiveNetPacket(packet.from, &packet.video);
@@ -123,27 +186,52 @@ void CallVideo::Receive() {
   }
 }
 
-// On a thread of each user's own.
+// On a thread of each user's own, which must not be held up.
 bool CallVideo::OnRenderVideoFrame(uint32_t uid, OrvanRTC::VideoFrameInfo* frame) {
-  const double after_ms = 1000 * (Now() - begin_);
   Picture picture = CopyPicture(*frame);
-  const double difference = LumaDifference(
-      picture, DrawTestPicture(picture.width, picture.height, ReadPictureNumber(picture), uid));
-  std::lock_guard<std::mutex> guard(seen_lock_);
-  Seen& seen = seen_[uid];
-  if (seen.figures.pictures++ == 0) seen.figures.first_after_ms = after_ms;
-  seen.figures.difference += difference;
-  if (uid_ == 1 && uid == 2 && seen.clip.size() < kClipPictures) seen.clip.push_back(picture);
-  seen.last = std::move(picture);
+  std::lock_guard<std::mutex> guard(received_lock_);
+  if (to_look_at_.size() < kMostWaiting) to_look_at_.push_back({uid, std::move(picture)});
+  received_.notify_one();
   return true;
 }
 
+void CallVideo::Look() {
+  const Scene scene = OwnScene();
+  std::unique_lock<std::mutex> guard(received_lock_);
+  while (true) {
+    received_.wait(guard, [this] { return stop_ || !to_look_at_.empty(); });
+    if (to_look_at_.empty()) break;
+    Received received = std::move(to_look_at_.front());
+    to_look_at_.pop_front();
+    guard.unlock();
+    const auto& [uid, picture] = received;
+    const int number = ReadPictureNumber(picture);
+    const double difference =
+        LumaDifference(picture, Resize(scene.Draw(number, uid), picture.width, picture.height));
+    Seen& seen = seen_[uid];
+    ++seen.figures.pictures;
+    seen.figures.difference += difference;
+    seen.figures.greatest_difference = std::max(seen.figures.greatest_difference, difference);
+    if (trace_) {
+      char text[120];
+      snprintf(text, sizeof(text), "host: picture %d of user %u, %d x %d: %.1f dB", number, uid,
+               picture.width, picture.height, Psnr(difference));
+      trace_->AddTraceText(1, 0, 0, text);
+    }
+    if (uid_ == 1 && uid == 2 && seen.clip.size() < kClipPictures) seen.clip.push_back(picture);
+    seen.last = std::move(received.picture);
+    guard.lock();
+  }
+  host_seconds_ += ThreadSeconds();
+}
+
 bool CallVideo::WriteFiles(const std::string& folder) const {
-  bool written = true;
+  const std::string own = std::to_string(uid_);
+  bool written = settings_.shares_screen || windows_.WritePng(folder + "/window-" + own + ".png");
   for (const auto& [uid, seen] : seen_) {
-    const std::string name = folder + "/seen-" + std::to_string(uid_) + "-" + std::to_string(uid);
+    const std::string name = folder + "/seen-" + own + "-" + std::to_string(uid);
     written &= WritePng(name + ".png", seen.last);
-    if (!seen.clip.empty()) written &= WriteClip(name + ".y4m", seen.clip, kCallPicturesPerSecond);
+    if (!seen.clip.empty()) written &= WriteClip(name + ".y4m", seen.clip, 15);
   }
   return written;
 }
@@ -154,10 +242,12 @@ VideoReport CallVideo::Report() const {
   snprintf(report.codec, sizeof(report.codec), "%s", kCodecs[std::clamp(codec_.load(), 0, 4)]);
   report.pictures_sent = pictures_sent_;
   report.kbit_per_second = 8 * static_cast<double>(bytes_sent_) / 1000 / (end_ - begin_);
+  report.host_seconds = host_seconds_ + windows_.processor_seconds();
   for (const auto& [uid, seen] : seen_) {
     if (uid < 1 || uid > kMostCallUsers) continue;
     report.seen[uid - 1] = seen.figures;
     report.seen[uid - 1].difference /= seen.figures.pictures;
   }
+  for (const auto& [uid, shown] : shown_) report.seen[uid - 1].shown = shown;
   return report;
 }

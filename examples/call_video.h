@@ -1,5 +1,5 @@
-// The pictures of one user of a call: drawn in place of a camera, and kept as files when they come
-// from the others.
+// The pictures of one user of a call: what the camera films or the screen shows, the windows with
+// the others, and the host program between engine and network.
 #ifndef EXAMPLES_CALL_VIDEO_H_
 #define EXAMPLES_CALL_VIDEO_H_
 
@@ -15,79 +15,105 @@
 #include <thread>
 #include <vector>
 
+#include "scene.h"
 #include "simulated_network.h"
-#include "test_picture.h"
+#include "view_windows.h"
 
 constexpr int kMostCallUsers = 16;
-constexpr int kCallPicturesPerSecond = 15;
 
-struct VideoSize {
+struct VideoSettings {
   int width = 0;  // 0: voice alone
   int height = 0;
+  bool shares_screen = false;  // in place of the camera
+  const Film* film = nullptr;  // what is filmed; see Scene
+  int users = 0;               // in the call
 };
 
 struct SeenVideo {
-  int32_t pictures;
-  double first_after_ms;  // from the begin of the call
-  double difference;      // mean of LumaDifference
+  int32_t pictures;            // decoded
+  double difference;           // mean of LumaDifference
+  double greatest_difference;  // of a single picture
+  ShownVideo shown;            // in the window
 };
 
 struct VideoReport {
   char codec[40];
   int32_t pictures_sent;
   double kbit_per_second;
+  double host_seconds;             // processor time of this host for drawing and looking
   SeenVideo seen[kMostCallUsers];  // the first is user 1's
 };
 
 // The engine gives packets and messages to be sent; one thread sends them, another one brings those
-// of the others, and a third one is the camera.
+// of the others. A third one changes what there is to film, a fourth one looks at what was
+// received.
 class CallVideo final : public OrvanRTC::HostVideoTransport, public OrvanRTC::VideoFrameObserver {
  public:
-  CallVideo(uint32_t uid, VideoSize size, const NetworkSocket& network)
-      : uid_(uid), size_(size), network_(network) {}
+  // A trace gets a line for each picture; it may be null.
+  CallVideo(uint32_t uid, const VideoSettings& settings, const NetworkSocket& network,
+            OrvanRTC::TraceService* trace)
+      : uid_(uid), settings_(settings), network_(network), trace_(trace) {}
 
   // Between InitAudio and StartCall.
   bool Enable(OrvanRTC::ChatEngine* engine);
-  void Begin();
-  void Stop();  // before the engine ends
+  bool Begin();  // false when nothing can be filmed
+  void Stop();   // before the engine ends
   // After Stop. False when a file cannot be written.
   bool WriteFiles(const std::string& folder) const;
   VideoReport Report() const;
 
   int32_t SendVideoPacket(const OrvanRTC::VideoPacketInfo* packet) override;
   int32_t SendVideoMessage(uint32_t uid, const uint8_t* data, uint32_t length) override;
+  void OnStreamSwitched(uint32_t uid, int32_t stream) override;
   bool OnRenderVideoFrame(uint32_t uid, OrvanRTC::VideoFrameInfo* frame) override;
 
  private:
+  struct Received {
+    uint32_t uid;
+    Picture picture;
+  };
   struct Seen {
     SeenVideo figures{};
     Picture last;
     std::vector<Picture> clip;
   };
 
-  void Film();
+  Scene OwnScene() const { return {settings_.width, settings_.height, settings_.film}; }
+  std::vector<uint32_t> Others() const;
+  void ShowScene(int64_t number);
+  void ChangeScene();
+  void CareForUsers();
   void SendQueued();
   void Receive();
+  void Look();
   void Queue(const NetworkPacket& packet);
 
   const uint32_t uid_;
-  const VideoSize size_;
+  const VideoSettings settings_;
   const NetworkSocket& network_;
+  OrvanRTC::TraceService* const trace_;
   OrvanRTC::VideoEngine* video_ = nullptr;
-  OrvanRTC::ExternalVideoSource camera_{};
+  int camera_ = 0;
+  ViewWindows windows_;
+  std::map<uint32_t, ShownVideo> shown_;
   std::atomic<bool> stop_{false};
   std::atomic<int64_t> bytes_sent_{0};
-  std::atomic<int32_t> pictures_sent_{0};
+  std::atomic<int32_t> pictures_sent_{0};  // in the main stream
+  std::atomic<int64_t> last_picture_{-1};
   std::atomic<int32_t> codec_{0};  // as the packets say
-  double begin_ = 0, end_ = 0;     // seconds
-  std::thread camera_thread_, sender_, receiver_;
+  std::atomic<double> host_seconds_{0};
+  double begin_ = 0, end_ = 0;  // seconds
+  std::thread scene_thread_, sender_, receiver_, looker_;
 
   std::mutex queue_lock_;
   std::condition_variable queued_;
   std::deque<NetworkPacket> queue_;
 
-  std::mutex seen_lock_;
-  std::map<uint32_t, Seen> seen_;
+  std::mutex received_lock_;
+  std::condition_variable received_;
+  std::deque<Received> to_look_at_;
+
+  std::map<uint32_t, Seen> seen_;  // of the looking thread until it has ended
 };
 
 #endif  // EXAMPLES_CALL_VIDEO_H_

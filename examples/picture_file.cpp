@@ -52,21 +52,15 @@ Bytes Stored(const Bytes& data) {
   return stream;
 }
 
-uint8_t Limit(double value) { return static_cast<uint8_t>(std::clamp(value + 0.5, 0.0, 255.0)); }
+uint32_t Limit(double value) { return static_cast<uint32_t>(std::clamp(value + 0.5, 0.0, 255.0)); }
 
-// Rows of red, green and blue, each behind a zero that says "not filtered".
-Bytes Rows(const Picture& picture) {
+// Red, green and blue, each row behind a zero that says "not filtered".
+Bytes Rows(size_t width, const std::vector<uint32_t>& pixels) {
   Bytes rows;
-  const int half_width = (picture.width + 1) / 2;
-  for (int row = 0; row < picture.height; ++row) {
-    rows.push_back(0);
-    for (int column = 0; column < picture.width; ++column) {
-      const auto half = static_cast<size_t>(row / 2 * half_width + column / 2);
-      const double y = 1.164 * (picture.y[static_cast<size_t>(row * picture.width + column)] - 16);
-      const double u = picture.u[half] - 128, v = picture.v[half] - 128;
-      rows.push_back(Limit(y + 1.596 * v));
-      rows.push_back(Limit(y - 0.392 * u - 0.813 * v));
-      rows.push_back(Limit(y + 2.017 * u));
+  for (size_t i = 0; i < pixels.size(); ++i) {
+    if (i % width == 0) rows.push_back(0);
+    for (int shift = 16; shift >= 0; shift -= 8) {
+      rows.push_back(static_cast<uint8_t>(pixels[i] >> shift));
     }
   }
   return rows;
@@ -86,14 +80,34 @@ Bytes Text(const std::string& text) { return {text.begin(), text.end()}; }
 
 }  // namespace
 
+std::vector<uint32_t> ToPixels(const Picture& picture) {
+  std::vector<uint32_t> pixels;
+  pixels.reserve(picture.y.size());
+  const int half_width = (picture.width + 1) / 2;
+  for (int row = 0; row < picture.height; ++row) {
+    for (int column = 0; column < picture.width; ++column) {
+      const auto half = static_cast<size_t>(row / 2 * half_width + column / 2);
+      const double y = 1.164 * (picture.y[static_cast<size_t>(row * picture.width + column)] - 16);
+      const double u = picture.u[half] - 128, v = picture.v[half] - 128;
+      pixels.push_back(Limit(y + 1.596 * v) << 16 | Limit(y - 0.392 * u - 0.813 * v) << 8 |
+                       Limit(y + 2.017 * u));
+    }
+  }
+  return pixels;
+}
+
 bool WritePng(const std::string& path, const Picture& picture) {
+  return WritePng(path, picture.width, picture.height, ToPixels(picture));
+}
+
+bool WritePng(const std::string& path, int width, int height, const std::vector<uint32_t>& pixels) {
   Bytes file = {0x89, 'P', 'N', 'G', '\r', '\n', 0x1A, '\n'};
   Bytes header;
-  Append32(&header, static_cast<uint32_t>(picture.width));
-  Append32(&header, static_cast<uint32_t>(picture.height));
+  Append32(&header, static_cast<uint32_t>(width));
+  Append32(&header, static_cast<uint32_t>(height));
   header.insert(header.end(), {8, 2, 0, 0, 0});  // 8 bits each of red, green and blue
   AppendChunk(&file, "IHDR", header);
-  AppendChunk(&file, "IDAT", Stored(Rows(picture)));
+  AppendChunk(&file, "IDAT", Stored(Rows(static_cast<size_t>(width), pixels)));
   AppendChunk(&file, "IEND", {});
   return WriteFile(path, {file});
 }

@@ -63,6 +63,46 @@ class WaitingSender {
 
 }  // namespace
 
+HomeLines::HomeLines(size_t users, std::vector<int> rates, double call_seconds)
+    : rates_(std::move(rates)),
+      part_seconds_(rates_.empty() ? 0 : call_seconds / static_cast<double>(rates_.size())),
+      lines_(users) {}
+
+std::optional<Clock::time_point> HomeLines::Pass(size_t to, size_t bytes) {
+  constexpr size_t kHeaders = 28;  // IP and UDP
+  constexpr std::chrono::milliseconds kQueue(300);
+  const Clock::time_point now = Clock::now();
+  if (rates_.empty()) return now;
+  std::lock_guard<std::mutex> guard(lock_);
+  if (begin_ == Clock::time_point()) begin_ = now;
+  const double parts = std::chrono::duration<double>(now - begin_).count() / part_seconds_;
+  const size_t part = std::min(static_cast<size_t>(parts), rates_.size() - 1);
+  Line& line = lines_[to];
+  line.free = std::max(line.free, now);
+  const auto wait = line.free - now;
+  if (wait > kQueue) return {};
+  line.free +=
+      std::chrono::nanoseconds(8'000'000 * (bytes + kHeaders) / static_cast<size_t>(rates_[part]));
+  if (parts - static_cast<double>(part) >= 0.5) {
+    line.parts[part].bytes += bytes + kHeaders;
+    line.parts[part].packets += 1;
+    line.parts[part].wait_ms += std::chrono::duration<double, std::milli>(wait).count();
+  }
+  return line.free;
+}
+
+std::vector<HomeLines::Part> HomeLines::Use(size_t to) const {
+  std::vector<Part> use;
+  for (size_t i = 0; i < rates_.size(); ++i) {
+    const auto& part = lines_[to].parts[i];
+    use.push_back(
+        {rates_[i],
+         100 * 8 * static_cast<double>(part.bytes) / 1000 / (part_seconds_ / 2) / rates_[i],
+         part.wait_ms / static_cast<double>(std::max<size_t>(1, part.packets))});
+  }
+  return use;
+}
+
 bool NetworkSocket::Send(const NetworkPacket& packet) const {
   return send(descriptor_, &packet, WireSize(packet), MSG_DONTWAIT | MSG_NOSIGNAL) > 0;
 }
@@ -77,7 +117,8 @@ bool NetworkSocket::Receive(NetworkPacket* packet, int timeout_ms) const {
          recv(descriptor_, packet, sizeof(*packet), MSG_DONTWAIT) > 0;
 }
 
-std::vector<int> RunNetwork(const std::vector<int>& sockets, const NetworkSettings& settings) {
+std::vector<int> RunNetwork(const std::vector<int>& sockets, const NetworkSettings& settings,
+                            HomeLines* lines) {
   std::mt19937 random(settings.seed);
   std::multimap<Clock::time_point, Delivery> under_way;
   std::vector<int> lost_to(sockets.size());
@@ -104,12 +145,13 @@ std::vector<int> RunNetwork(const std::vector<int>& sockets, const NetworkSettin
         if (sockets[to] == open[i].fd || (packet->to != 0 && packet->to != to + 1)) continue;
         const double lost = std::uniform_real_distribution<>(0, 100)(random);
         const int jitter = std::uniform_int_distribution<>(0, settings.jitter_ms)(random);
-        if (lost < settings.loss_percent) {
+        const auto passed = lines->Pass(to, packet->length);
+        if (!passed || lost < settings.loss_percent) {
           ++lost_to[to];
           continue;
         }
         const auto delay = std::chrono::milliseconds(settings.delay_ms + jitter);
-        under_way.emplace(Clock::now() + delay, Delivery{sockets[to], packet});
+        under_way.emplace(*passed + delay, Delivery{sockets[to], packet});
       }
     }
     while (!under_way.empty() && under_way.begin()->first <= Clock::now()) {

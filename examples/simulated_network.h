@@ -5,10 +5,22 @@
 
 #include <chat_engine/video_engine.h>
 
+#include <chrono>
+#include <cstddef>
 #include <cstdint>
+#include <mutex>
+#include <optional>
 #include <vector>
 
+enum class PacketKind : uint8_t {
+  kVoice,
+  kPicture,
+  kMessage,
+  kStreamWish,  // the sender wants the stream that is named in `video`
+};
+
 struct NetworkPacket {
+  PacketKind kind = PacketKind::kVoice;
   uint32_t from = 0;
   uint32_t to = 0;  // 0: all others
   // Of voice.
@@ -17,10 +29,43 @@ struct NetworkPacket {
   uint8_t payload_type = 0;
   // Of video: what the engine gave with the packet and wants back with it. The pointer in it means
   // nothing on the other side.
-  bool is_message = false;
   OrvanRTC::VideoPacketInfo video{};
   uint32_t length = 0;
   uint8_t data[4000];
+};
+
+// The ways to the users, as narrow as a home line: what does not fit waits up to 300 ms, then it is
+// lost. Any thread may use them.
+class HomeLines {
+ public:
+  // Rates in kbit/s follow each other in equal parts of the call; without one there is no limit.
+  HomeLines(size_t users, std::vector<int> rates, double call_seconds);
+
+  // When a packet that comes now has passed the way to a user, or nothing when it is lost.
+  std::optional<std::chrono::steady_clock::time_point> Pass(size_t to, size_t bytes);
+
+  // Of the later half of each part, when the engines have had time to find the new rate.
+  struct Part {
+    int rate;
+    double used_percent;
+    double wait_ms;  // in the queue, on average
+  };
+  std::vector<Part> Use(size_t to) const;  // when nobody sends any more
+
+ private:
+  struct Line {
+    std::chrono::steady_clock::time_point free;  // when all has passed
+    struct {
+      size_t bytes = 0, packets = 0;
+      double wait_ms = 0;
+    } parts[8];
+  };
+
+  std::mutex lock_;
+  const std::vector<int> rates_;
+  const double part_seconds_;
+  std::chrono::steady_clock::time_point begin_;  // of the first packet
+  std::vector<Line> lines_;
 };
 
 struct NetworkSettings {
@@ -48,6 +93,7 @@ class NetworkSocket {
 
 // Carries packets from each socket to all others, or to the one they name, until every user has
 // closed its end. The first socket is user 1's. Answers how many were lost on the way to each.
-std::vector<int> RunNetwork(const std::vector<int>& sockets, const NetworkSettings& settings);
+std::vector<int> RunNetwork(const std::vector<int>& sockets, const NetworkSettings& settings,
+                            HomeLines* lines);
 
 #endif  // EXAMPLES_SIMULATED_NETWORK_H_

@@ -26,6 +26,16 @@ void CopyPlane(const uint8_t* from, int stride, int width, int height, std::vect
 
 }  // namespace
 
+void DrawPictureNumber(int number, Picture* picture) {
+  for (int y = 0; y < BlockHeight(picture->height); ++y) {
+    uint8_t* row = &picture->y[static_cast<size_t>(y) * static_cast<size_t>(picture->width)];
+    for (int x = 0; x < picture->width; ++x) {
+      const int bit = kNumberBits - 1 - x * kNumberBits / picture->width;
+      row[x] = number >> bit & 1 ? kWhite : kBlack;
+    }
+  }
+}
+
 Picture DrawTestPicture(int width, int height, int number, uint32_t user) {
   const auto columns = static_cast<size_t>(width), rows = static_cast<size_t>(height);
   const size_t half = (columns + 1) / 2 * ((rows + 1) / 2);
@@ -33,18 +43,14 @@ Picture DrawTestPicture(int width, int height, int number, uint32_t user) {
   Picture picture{width, height, std::vector<uint8_t>(columns * rows),
                   std::vector<uint8_t>(half, colour.u), std::vector<uint8_t>(half, colour.v)};
   const int side = std::max(1, height / 6);
-  const int left = number * 8 % std::max(1, width - side), top = height / 2 - side / 2;
+  const int left = number * 4 % std::max(1, width - side), top = height / 2 - side / 2;
   for (int y = 0; y < height; ++y) {
     uint8_t* row = &picture.y[static_cast<size_t>(y) * columns];
     for (int x = 0; x < width; ++x)
       row[x] = static_cast<uint8_t>(60 + 60 * x / width + 50 * y / height);
     if (y >= top && y < top + side) std::fill_n(row + left, std::min(side, width), kWhite);
-    if (y >= BlockHeight(height)) continue;
-    for (int x = 0; x < width; ++x) {
-      const int bit = kNumberBits - 1 - x * kNumberBits / width;
-      row[x] = number >> bit & 1 ? kWhite : kBlack;
-    }
   }
+  DrawPictureNumber(number, &picture);
   return picture;
 }
 
@@ -67,14 +73,20 @@ Picture CopyPicture(const OrvanRTC::VideoFrameInfo& frame) {
   return picture;
 }
 
-int ReadPictureNumber(const Picture& picture) {
+int PictureNumberRow(int height) { return BlockHeight(height) / 2; }
+
+int ReadPictureNumber(const uint8_t* row, int width) {
   int number = 0;
-  const int row = BlockHeight(picture.height) / 2;
   for (int bit = 0; bit < kNumberBits; ++bit) {
-    const int x = (2 * bit + 1) * picture.width / (2 * kNumberBits);
-    number = number << 1 | (picture.y[static_cast<size_t>(row * picture.width + x)] > 125);
+    number = number << 1 | (row[(2 * bit + 1) * width / (2 * kNumberBits)] > 125);
   }
   return number;
+}
+
+int ReadPictureNumber(const Picture& picture) {
+  return ReadPictureNumber(
+      &picture.y[static_cast<size_t>(PictureNumberRow(picture.height) * picture.width)],
+      picture.width);
 }
 
 double LumaDifference(const Picture& a, const Picture& b) {

@@ -14,6 +14,8 @@ struct Picture {
   std::vector<uint8_t> y, u, v;
 };
 
+// In 16 black and white blocks at the top.
+void DrawPictureNumber(int number, Picture* picture);
 // A gradient in the user's colour, a square that moves, and the number in 16 black and white
 // blocks.
 Picture DrawTestPicture(int width, int height, int number, uint32_t user);
@@ -21,6 +23,8 @@ Picture DrawTestPicture(int width, int height, int number, uint32_t user);
 std::vector<uint8_t> ToNv21(const Picture& picture);
 Picture CopyPicture(const OrvanRTC::VideoFrameInfo& frame);
 int ReadPictureNumber(const Picture& picture);  // 0 to 65535
+int ReadPictureNumber(const uint8_t* row, int width);
+int PictureNumberRow(int height);  // in which it is read
 // Mean squared difference of the Y planes; 0 for equal ones, 65025 for pictures of two sizes.
 double LumaDifference(const Picture& a, const Picture& b);
 double Psnr(double difference);  // dB

@@ -1,0 +1,149 @@
+#include "scene.h"
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <time.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <cstring>
+#include <sstream>
+#include <string_view>
+
+namespace {
+
+constexpr int kMostSide = 4096;
+
+size_t Half(int side) { return static_cast<size_t>((side + 1) / 2); }
+
+struct Share {
+  int from;
+  float weight;
+};
+
+// Which pixels of a row or column each new one covers, and how much of them.
+std::vector<std::vector<Share>> Shares(double begin, double length, int from, int to) {
+  std::vector<std::vector<Share>> all(static_cast<size_t>(to));
+  const double step = length / to;
+  for (int i = 0; i < to; ++i) {
+    const double left = begin + i * step, right = left + step;
+    for (int k = static_cast<int>(left); k < std::min<double>(from, right); ++k) {
+      const double covered = std::min<double>(right, k + 1) - std::max<double>(left, k);
+      if (covered > 1e-6) {
+        all[static_cast<size_t>(i)].push_back({k, static_cast<float>(covered / step)});
+      }
+    }
+  }
+  return all;
+}
+
+std::vector<uint8_t> ResizePlane(const std::vector<uint8_t>& plane, int width, int height,
+                                 int new_width, int new_height) {
+  // The part in the middle that has the new shape.
+  const double scale =
+      std::min(static_cast<double>(width) / new_width, static_cast<double>(height) / new_height);
+  const double cut_width = scale * new_width, cut_height = scale * new_height;
+  const auto columns = Shares((width - cut_width) / 2, cut_width, width, new_width);
+  const auto rows = Shares((height - cut_height) / 2, cut_height, height, new_height);
+  std::vector<uint8_t> resized;
+  resized.reserve(static_cast<size_t>(new_width) * static_cast<size_t>(new_height));
+  std::vector<float> sum(static_cast<size_t>(width));
+  for (const auto& row : rows) {
+    std::ranges::fill(sum, 0.5f);
+    for (const Share& part : row) {
+      const uint8_t* pixels = &plane[static_cast<size_t>(part.from) * static_cast<size_t>(width)];
+      for (size_t x = 0; x < sum.size(); ++x) sum[x] += part.weight * pixels[x];
+    }
+    for (const auto& column : columns) {
+      float value = 0;
+      for (const Share& part : column) value += part.weight * sum[static_cast<size_t>(part.from)];
+      resized.push_back(static_cast<uint8_t>(std::clamp(value, 0.0f, 255.0f)));
+    }
+  }
+  return resized;
+}
+
+}  // namespace
+
+double SecondsNow() {
+  return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
+
+double ThreadSeconds() {
+  timespec time{};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e9;
+}
+
+int64_t SceneNumber() { return static_cast<int64_t>(SecondsNow() * kScenePicturesPerSecond); }
+
+double SceneTime(int bits) {
+  const int64_t now = SceneNumber();
+  return static_cast<double>(now - ((now - bits) & 0xFFFF)) / kScenePicturesPerSecond;
+}
+
+bool Film::Open(const std::string& path) {
+  const int file = open(path.c_str(), O_RDONLY);
+  struct stat about {};
+  if (file < 0 || fstat(file, &about) != 0 || about.st_size == 0) return false;
+  const auto size = static_cast<size_t>(about.st_size);
+  void* mapped = mmap(nullptr, size, PROT_READ, MAP_SHARED, file, 0);
+  close(file);
+  if (mapped == MAP_FAILED) return false;
+  data_ = static_cast<const uint8_t*>(mapped);
+
+  const std::string_view all(static_cast<const char*>(mapped), size);
+  size_t line_end = all.find('\n');
+  if (!all.starts_with("YUV4MPEG2 ") || line_end == all.npos) return false;
+  std::istringstream header{std::string(all.substr(10, line_end - 10))};
+  int rate = 0, scale = 0;
+  for (std::string word; header >> word;) {
+    if (word[0] == 'W') width_ = atoi(&word[1]);
+    if (word[0] == 'H') height_ = atoi(&word[1]);
+    if (word[0] == 'F') sscanf(word.c_str(), "F%d:%d", &rate, &scale);
+    if (word[0] == 'C' && (!word.starts_with("C420") || word.starts_with("C420p1"))) return false;
+  }
+  if (std::min({width_, height_, rate, scale}) < 1 || std::max(width_, height_) > kMostSide) {
+    return false;
+  }
+  rate_ = static_cast<double>(rate) / scale;
+  const size_t frame_size =
+      static_cast<size_t>(width_) * static_cast<size_t>(height_) + 2 * Half(width_) * Half(height_);
+  for (size_t at = line_end + 1; all.substr(at, 5) == "FRAME"; at = frames_.back() + frame_size) {
+    line_end = all.find('\n', at);
+    if (line_end == all.npos || size - line_end - 1 < frame_size) break;
+    frames_.push_back(line_end + 1);
+  }
+  return IsOpen();
+}
+
+Picture Film::At(double seconds) const {
+  const auto frame = static_cast<size_t>(seconds * rate_) % frames_.size();
+  const uint8_t* y = data_ + frames_[frame];
+  const uint8_t* u = y + static_cast<size_t>(width_) * static_cast<size_t>(height_);
+  const uint8_t* v = u + Half(width_) * Half(height_);
+  return {width_, height_, {y, u}, {u, v}, {v, v + (v - u)}};
+}
+
+Picture Resize(const Picture& picture, int width, int height) {
+  if (picture.width == width && picture.height == height) return picture;
+  const auto half = [&](const std::vector<uint8_t>& plane) {
+    return ResizePlane(plane, (picture.width + 1) / 2, (picture.height + 1) / 2, (width + 1) / 2,
+                       (height + 1) / 2);
+  };
+  return {width, height, ResizePlane(picture.y, picture.width, picture.height, width, height),
+          half(picture.u), half(picture.v)};
+}
+
+Picture Scene::Draw(int64_t number, uint32_t user) const {
+  const int bits = static_cast<int>(number & 0xFFFF);
+  if (!film || !film->IsOpen()) return DrawTestPicture(width, height, bits, user);
+  // The film's place follows from the 16 bits, too, so that receivers find it.
+  Picture picture =
+      Resize(film->At(static_cast<double>(bits) / kScenePicturesPerSecond), width, height);
+  DrawPictureNumber(bits, &picture);
+  return picture;
+}

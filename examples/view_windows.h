@@ -1,0 +1,49 @@
+// The windows in which a user sees the others, the first one large, and a look at them as the user
+// has it: which picture is shown, and since when.
+#ifndef EXAMPLES_VIEW_WINDOWS_H_
+#define EXAMPLES_VIEW_WINDOWS_H_
+
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <string>
+#include <thread>
+#include <vector>
+
+struct ShownVideo {
+  int32_t pictures;
+  double first_after_ms;  // from the begin of the call
+  double delay_ms;        // mean, from the other's camera to this screen
+  double most_delay_ms;
+  double standstill_ms;  // the longest, after the first second; the one at the end counts, too
+};
+
+class ViewWindows {
+ public:
+  // Puts the windows beside each other on the simulated desktop. False when that does not work.
+  bool Open(const std::vector<uint32_t>& users, int width, int height);
+  void* Handle(uint32_t user) const;  // as the engine wants it
+
+  void Watch();                           // from now on
+  std::map<uint32_t, ShownVideo> Stop();  // what was shown since
+  bool WritePng(const std::string& path) const;
+
+  double processor_seconds() const { return processor_seconds_; }  // of watching
+
+ private:
+  struct View {
+    int window, width, height;
+    ShownVideo shown{};
+    std::thread watcher;
+  };
+
+  void WatchView(View* view);
+
+  std::map<uint32_t, View> views_;
+  int screen_width_ = 0, screen_height_ = 0;
+  double begin_ = 0;
+  std::atomic<bool> stop_{false};
+  std::atomic<double> processor_seconds_{0};
+};
+
+#endif  // EXAMPLES_VIEW_WINDOWS_H_
