@@ -79,6 +79,19 @@ class IPropertyStore : public IUnknown {
   virtual HRESULT SetValue(const PROPERTYKEY& key, const PROPVARIANT& value) = 0;
 };
 
+// What a stream of sound or pictures consists of.
+struct AM_MEDIA_TYPE {
+  GUID majortype;
+  GUID subtype;
+  BOOL bFixedSizeSamples;
+  BOOL bTemporalCompression;
+  ULONG lSampleSize;
+  GUID formattype;  // of the format block
+  IUnknown* pUnk;
+  ULONG cbFormat;
+  BYTE* pbFormat;  // from CoTaskMemAlloc
+};
+
 // Text conversions. Invalid parts become U+FFFD. The first one writes at most size bytes with the
 // terminating zero, cuts at a character boundary and answers the length of what it wrote.
 PLATFORM_API size_t WideToUtf8(const WCHAR* text, char* utf8, size_t size);

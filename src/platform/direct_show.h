@@ -77,18 +77,6 @@ static_assert(sizeof(VIDEOINFOHEADER2) == 112);
 static_assert(offsetof(VIDEOINFOHEADER, AvgTimePerFrame) == 40 &&
               offsetof(VIDEOINFOHEADER2, AvgTimePerFrame) == 40);
 
-struct AM_MEDIA_TYPE {
-  GUID majortype;
-  GUID subtype;
-  BOOL bFixedSizeSamples;
-  BOOL bTemporalCompression;
-  ULONG lSampleSize;
-  GUID formattype;
-  IUnknown* pUnk;
-  ULONG cbFormat;
-  BYTE* pbFormat;  // from CoTaskMemAlloc
-};
-
 // Samples and pins.
 class IMediaSample : public IUnknown {
  public:

@@ -25,17 +25,7 @@ constexpr HRESULT DMO_E_INVALIDSTREAMINDEX = ResultCode(0x80040201);
 constexpr HRESULT DMO_E_TYPE_NOT_SET = ResultCode(0x80040203);
 constexpr HRESULT DMO_E_TYPE_NOT_ACCEPTED = ResultCode(0x80040205);
 
-struct DMO_MEDIA_TYPE {
-  GUID majortype;
-  GUID subtype;
-  BOOL bFixedSizeSamples;
-  BOOL bTemporalCompression;
-  ULONG lSampleSize;
-  GUID formattype;
-  IUnknown* pUnk;
-  ULONG cbFormat;
-  BYTE* pbFormat;
-};
+using DMO_MEDIA_TYPE = AM_MEDIA_TYPE;
 
 // Clears the type and allocates its format block.
 PLATFORM_API HRESULT MoInitMediaType(DMO_MEDIA_TYPE* type, DWORD format_size);
