@@ -141,9 +141,9 @@ bool ParseOptions(int argc, char** argv, Options* options) {
   return good && optind == argc;
 }
 
-// What each user sends. False, and said why, when that is not possible.
-bool ReadVideo(const Options& options, const Film& film, std::vector<VideoSettings>* users) {
-  VideoSettings video;
+// What the users send. False, and said why, when that is not possible.
+bool ReadVideo(const Options& options, const Film& film, VideoSettings* settings) {
+  VideoSettings& video = *settings;
   video.film = &film;
   video.users = options.users;
   if (options.video.empty()) {
@@ -166,9 +166,8 @@ bool ReadVideo(const Options& options, const Film& film, std::vector<VideoSettin
         Fail("--source takes camera or screen, or a list such as screen,camera");
         return false;
       }
-      video.shares_screen = source == "screen";
+      if (source == "screen") video.screens |= 1u << i;
     }
-    users->push_back(video);
   }
   return true;
 }
@@ -381,7 +380,7 @@ int main(int argc, char** argv) {
   if (!options.film.empty() && !film.Open(options.film)) {
     return Fail(options.film + " is no YUV4MPEG2 film with 4:2:0 pictures");
   }
-  std::vector<VideoSettings> video;
+  VideoSettings video;
   if (!ReadVideo(options, film, &video)) return 2;
   if (options.rates.size() > kMostRates) return Fail("--rate takes at most 8 rates");
   std::string profile = "{}";
@@ -422,8 +421,7 @@ int main(int argc, char** argv) {
     const std::string number = std::to_string(user);
     users.push_back({static_cast<uint32_t>(user), profile, options.codec,
                      options.trace.empty() ? "" : options.trace + "-" + number,
-                     turns.Said(user, sentence), video[static_cast<size_t>(user - 1)], options.out,
-                     wait_for_others});
+                     turns.Said(user, sentence), video, options.out, wait_for_others});
     if (!StartUser(users.back(), heard_file(user), &processes))
       return Fail("no process for a user");
   }
@@ -453,7 +451,7 @@ int main(int argc, char** argv) {
 
   for (size_t i = 0; i < reports.size(); ++i) {
     PrintEngine(static_cast<int>(i + 1), reports[i], turns.seconds, lost[i]);
-    if (video[i].width > 0) {
+    if (video.width > 0) {
       PrintVideo(static_cast<int>(i + 1), reports[i].video, turns.seconds, options.users);
     }
     PrintWay(static_cast<int>(i + 1), lines.Use(i));
@@ -471,7 +469,7 @@ int main(int argc, char** argv) {
     }
   }
   printf("listen to: %s\n", heard_file(1).c_str());
-  if (video[0].width > 0) {
+  if (video.width > 0) {
     if (reports[0].video.seen[1].pictures == 0) {
       return Fail("user 1 saw no picture of user 2; --trace FILE may tell why");
     }

@@ -29,7 +29,7 @@ std::vector<uint32_t> CallVideo::Others() const {
 bool CallVideo::Enable(OrvanRTC::ChatEngine* engine) {
   if (engine->EnableVideo() != 0) return false;
   video_ = engine->GetVideoEngine();
-  if (settings_.shares_screen) {
+  if (SharesScreen(uid_)) {
     // Who shows the whole screen has no windows on it.
     if (SimScreen_Set(0, 0, settings_.width, settings_.height, 96) != 0) return false;
     video_->setCaptureDevice(kScreenDevice);
@@ -51,7 +51,7 @@ bool CallVideo::Begin() {
   sender_ = std::thread([this] { SendQueued(); });
   receiver_ = std::thread([this] { Receive(); });
   looker_ = std::thread([this] { Look(); });
-  if (!settings_.shares_screen) {
+  if (!SharesScreen(uid_)) {
     for (const uint32_t user : Others()) {
       userManagerPendingView(0, windows_.Handle(user), user);  // each binding is announced
       userManagerBindUserView(user, windows_.Handle(user), 0, 0);
@@ -83,7 +83,7 @@ void CallVideo::Stop() {
 
 void CallVideo::ShowScene(int64_t number) {
   const Picture picture = OwnScene().Draw(number, uid_);
-  if (settings_.shares_screen) {
+  if (SharesScreen(uid_)) {
     SimWindow_Paint(0, 0, 0, picture.width, picture.height, ToPixels(picture).data());
     return;
   }
@@ -107,7 +107,7 @@ void CallVideo::ChangeScene() {
 // Users may have fallen silent, or come back.
 void CallVideo::CareForUsers() {
   video_->checkRemoteUsers();
-  if (settings_.shares_screen) return;
+  if (SharesScreen(uid_)) return;
   for (const uint32_t user : Others()) video_->startRemoteRender(user);
 }
 
@@ -206,8 +206,10 @@ void CallVideo::Look() {
     guard.unlock();
     const auto& [uid, picture] = received;
     const int number = ReadPictureNumber(picture);
+    Picture original = scene.Draw(number, uid);
+    if (SharesScreen(uid)) original = AsOnScreen(original);
     const double difference =
-        LumaDifference(picture, Resize(scene.Draw(number, uid), picture.width, picture.height));
+        LumaDifference(picture, Resize(original, picture.width, picture.height));
     Seen& seen = seen_[uid];
     ++seen.figures.pictures;
     seen.figures.difference += difference;
@@ -227,7 +229,7 @@ void CallVideo::Look() {
 
 bool CallVideo::WriteFiles(const std::string& folder) const {
   const std::string own = std::to_string(uid_);
-  bool written = settings_.shares_screen || windows_.WritePng(folder + "/window-" + own + ".png");
+  bool written = SharesScreen(uid_) || windows_.WritePng(folder + "/window-" + own + ".png");
   for (const auto& [uid, seen] : seen_) {
     const std::string name = folder + "/seen-" + own + "-" + std::to_string(uid);
     written &= WritePng(name + ".png", seen.last);

@@ -24,9 +24,9 @@ constexpr int kMostCallUsers = 16;
 struct VideoSettings {
   int width = 0;  // 0: voice alone
   int height = 0;
-  bool shares_screen = false;  // in place of the camera
   const Film* film = nullptr;  // what is filmed; see Scene
   int users = 0;               // in the call
+  uint32_t screens = 0;        // a bit for each user who shares the screen, the lowest for user 1
 };
 
 struct SeenVideo {
@@ -79,6 +79,7 @@ class CallVideo final : public OrvanRTC::HostVideoTransport, public OrvanRTC::Vi
   };
 
   Scene OwnScene() const { return {settings_.width, settings_.height, settings_.film}; }
+  bool SharesScreen(uint32_t uid) const { return settings_.screens >> (uid - 1) & 1; }
   std::vector<uint32_t> Others() const;
   void ShowScene(int64_t number);
   void ChangeScene();

@@ -96,6 +96,15 @@ std::vector<uint32_t> ToPixels(const Picture& picture) {
   return pixels;
 }
 
+Picture AsOnScreen(Picture picture) {
+  const std::vector<uint32_t> pixels = ToPixels(picture);
+  for (size_t i = 0; i < pixels.size(); ++i) {
+    const uint32_t red = pixels[i] >> 16, green = pixels[i] >> 8 & 0xFF, blue = pixels[i] & 0xFF;
+    picture.y[i] = static_cast<uint8_t>(16.5 + 0.257 * red + 0.504 * green + 0.098 * blue);
+  }
+  return picture;
+}
+
 bool WritePng(const std::string& path, const Picture& picture) {
   return WritePng(path, picture.width, picture.height, ToPixels(picture));
 }

@@ -10,6 +10,8 @@
 
 // Blue in the lowest byte, then green and red; rows from the top.
 std::vector<uint32_t> ToPixels(const Picture& picture);
+// Its brightness changes where a screen has no such colour.
+Picture AsOnScreen(Picture picture);
 bool WritePng(const std::string& path, int width, int height, const std::vector<uint32_t>& pixels);
 bool WritePng(const std::string& path, const Picture& picture);
 // YUV4MPEG2; pictures of another size than the first are left out.

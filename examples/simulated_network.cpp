@@ -14,6 +14,7 @@
 #include <mutex>
 #include <random>
 #include <thread>
+#include <utility>
 
 namespace {
 
@@ -22,6 +23,28 @@ using Clock = std::chrono::steady_clock;
 size_t WireSize(const NetworkPacket& packet) {
   return offsetof(NetworkPacket, data) + packet.length;
 }
+
+// A sender may have two streams, of which each receiver gets the one it wishes. It changes with a
+// key frame, so that a wish for a stream that is not sent leaves the present one.
+class StreamChoice {
+ public:
+  bool Wants(uint32_t to, const NetworkPacket& packet) {
+    if (packet.kind == PacketKind::kStreamWish) {
+      streams_[{packet.from, packet.to}].wish = packet.video.stream;
+    }
+    if (packet.kind != PacketKind::kPicture) return true;
+    Stream& stream = streams_[{to, packet.from}];
+    const bool begins = packet.video.frame_kind == 0 && packet.video.packet_index == 0;
+    if (begins && packet.video.stream == stream.wish) stream.present = stream.wish;
+    return packet.video.stream == stream.present;
+  }
+
+ private:
+  struct Stream {
+    int wish = 0, present = 0;
+  };
+  std::map<std::pair<uint32_t, uint32_t>, Stream> streams_;  // by receiver and sender
+};
 
 struct Delivery {
   int socket;
@@ -122,6 +145,7 @@ std::vector<int> RunNetwork(const std::vector<int>& sockets, const NetworkSettin
   std::mt19937 random(settings.seed);
   std::multimap<Clock::time_point, Delivery> under_way;
   std::vector<int> lost_to(sockets.size());
+  StreamChoice streams;
   std::vector<pollfd> open;
   for (int socket : sockets) open.push_back({socket, POLLIN, 0});
   const std::unique_ptr<WaitingSender> sender =
@@ -143,6 +167,7 @@ std::vector<int> RunNetwork(const std::vector<int>& sockets, const NetworkSettin
       }
       for (size_t to = 0; to < sockets.size(); ++to) {
         if (sockets[to] == open[i].fd || (packet->to != 0 && packet->to != to + 1)) continue;
+        if (!streams.Wants(static_cast<uint32_t>(to + 1), *packet)) continue;
         const double lost = std::uniform_real_distribution<>(0, 100)(random);
         const int jitter = std::uniform_int_distribution<>(0, settings.jitter_ms)(random);
         const auto passed = lines->Pass(to, packet->length);

@@ -176,14 +176,17 @@ int32_t VideoEngineImpl::StartSource(int32_t capture_id, const CaptureRequest* w
   return -1;
 }
 
-// Shares keep the base of the camera before them.
+// A screen stands upright, however the camera before it was held.
 void VideoEngineImpl::ReadOrientation() {
   const int32_t device = capture_device_index_;
   if (device == kEngineFedDevice) {
     if (ProfileBool("zuapp", false)) orientation_base_ = 270;
     return;
   }
-  if (IsShare(device)) return;
+  if (IsShare(device)) {
+    orientation_base_ = 0;
+    return;
+  }
   int32_t degrees = orientation_base_;
   if (inputs_.GetOrientation(CameraId().c_str(), &degrees) == 0) {
     orientation_base_ = degrees;
