@@ -144,6 +144,17 @@ TEST(H264ParameterRecords, CodeWhatADecoderShows) {
            p->cqm_8py[i] = static_cast<uint8_t>(12 + i % 8 * 20);
          }
        }},
+      {"blocks of 4x4", [](h264_param_t* p) { p->analyse.inter |= H264_ANALYSE_PSUB8x8; }},
+      {"measured blocks of 4x4",
+       [](h264_param_t* p) {
+         p->analyse.inter |= H264_ANALYSE_PSUB8x8;
+         p->analyse.i_subpel_refine = 9;
+       }},
+      {"blocks of 4x4 in variable-length codes",
+       [](h264_param_t* p) {
+         p->analyse.inter |= H264_ANALYSE_PSUB8x8;
+         p->b_cabac = 0;
+       }},
       {"search over hexagons", [](h264_param_t* p) { p->analyse.i_me_method = H264_ME_UMH; }},
       {"search everywhere", [](h264_param_t* p) { p->analyse.i_me_method = H264_ME_ESA; }},
       {"search everywhere by transforms",
@@ -248,6 +259,42 @@ TEST(H264ParameterRecords, KeepTheLimitsOfSlices) {
     EXPECT_GT(limited.size(), 3u);
     EXPECT_LE(*std::max_element(limited.begin(), limited.end()), kMost);
     EXPECT_GT(*std::max_element(limited.begin(), limited.end()), kMost / 2);
+  }
+}
+
+TEST(H264ParameterRecords, LoseNothingAtQuantiserZero) {
+  for (const char* const clip_name : {"pan", "noise"}) {
+    const DrawnClip clip(clip_name, kWidth, kHeight);
+    for (const int variant : {0, 1, 2, 3, 4}) {
+      h264_param_t param = Record();
+      param.rc.i_rc_method = H264_RC_CQP;
+      param.rc.i_qp_constant = 0;
+      param.b_cabac = variant != 1;
+      if (variant == 2) param.analyse.i_subpel_refine = 8;
+      if (variant == 3) param.i_keyint_max = 1;
+      if (variant == 4) param.analyse.b_transform_8x8 = 0;
+      h264_t* const h = h264_encoder_open(param);
+      ASSERT_NE(h, nullptr);
+      H264Decoder decoder;
+      for (int i = 0; i < 12; ++i) {
+        DrawnPicture source = clip.Draw(i);
+        h264_picture_t picture = {};
+        picture.img.i_csp = H264_CSP_I420;
+        for (int k = 0; k < 3; ++k) {
+          picture.img.plane[k] = source.plane[k].data();
+          picture.img.i_stride[k] = k ? kWidth / 2 : kWidth;
+        }
+        h264_nal_t* nal;
+        int nals;
+        h264_picture_t out;
+        const int size = h264_encoder_encode(h, &nal, &nals, &picture, &out);
+        ASSERT_GT(size, 0);
+        DrawnPicture shown;
+        ASSERT_TRUE(decoder.Decode({nal->p_payload, static_cast<size_t>(size)}, &shown));
+        ASSERT_TRUE(shown == source) << clip_name << " " << variant << " " << i;
+      }
+      h264_encoder_close(h);
+    }
   }
 }
 

@@ -89,6 +89,7 @@ void Init(h264_t* h, h264_mb_analysis_t* a) {
   // Emergency noise reduction changes what analysis has coded on the way.
   const bool noise_reduction = mb.b_noise_reduction || h->param.analyse.i_noise_reduction != 0;
   mb.i_skip_intra = a->i_mbrd ? 2 : h->param.analyse.i_trellis == 0 && !noise_reduction;
+  if (mb.b_lossless) mb.i_skip_intra = 0;
   a->i_satd_i16x16 = a->i_satd_i8x8 = a->i_satd_i4x4 = a->i_satd_chroma = COST_MAX;
   a->b_fast_intra = false;
   if (h->sh.i_type == SLICE_TYPE_I) return;
@@ -123,8 +124,15 @@ int Refine(h264_t* h, h264_mb_analysis_t* a) {
       return all(a->me16x8, 2);
     case D_8x16:
       return all(a->me8x16, 2);
-    case D_8x8:
-      return all(a->me8x8, 4);
+    case D_8x8: {
+      int cost = 0;
+      for (int i = 0; i < 4; ++i) {
+        constexpr int kParts[4] = {4, 2, 2, 1};
+        const int division = a->i_sub_partition[i];
+        cost += all(division == D_L0_8x8 ? &a->me8x8[i] : a->me_sub[i], kParts[division]);
+      }
+      return cost;
+    }
     default:
       return all(&a->me16x16, 1);
   }
@@ -157,10 +165,11 @@ struct InterChoice {
   }
 };
 
-void SetChoice(h264_t* h, const InterChoice& choice) {
+void SetChoice(h264_t* h, const h264_mb_analysis_t& a, const InterChoice& choice) {
   h->mb.i_type = choice.type;
   h->mb.i_partition = choice.partition;
-  std::fill(std::begin(h->mb.i_sub_partition), std::end(h->mb.i_sub_partition), D_L0_8x8);
+  for (int i = 0; i < 4; ++i)
+    h->mb.i_sub_partition[i] = choice.type == P_8x8 ? a.i_sub_partition[i] : uint8_t{D_L0_8x8};
 }
 
 // By estimates. Sets type and partition, and returns the cost; 0 for a skipped macroblock.
@@ -168,12 +177,16 @@ int AnalyseInter(h264_t* h, h264_mb_analysis_t* a) {
   h264_mb_analyse_inter_p16x16(h, a);
   if (a->i_mbrd) h264_mb_init_fenc_cache(h);
   if (a->i_mbrd ? IsSkipByMeasure(h, a) : SearchFoundSkip(h, *a)) {
-    SetChoice(h, {P_SKIP, D_16x16, 0});
+    SetChoice(h, *a, {P_SKIP, D_16x16, 0});
     return 0;
   }
   InterChoice best = {P_L0, D_16x16, a->me16x16.cost};
   if (h->param.analyse.inter & H264_ANALYSE_PSUB16x16) {
     h264_mb_analyse_inter_p8x8(h, a);
+    if ((h->param.analyse.inter & H264_ANALYSE_PSUB8x8) &&
+        (!a->b_early_terminate || a->i_cost8x8 < best.cost)) {
+      h264_mb_analyse_inter_sub8x8(h, a);
+    }
     best.Offer(P_8x8, D_8x8, a->i_cost8x8);
     if (!a->b_early_terminate ||
         a->i_cost8x8 < a->me16x16.cost + a->me8x8[1].cost_mv + a->me8x8[2].cost_mv) {
@@ -183,7 +196,7 @@ int AnalyseInter(h264_t* h, h264_mb_analysis_t* a) {
       best.Offer(P_L0, D_8x16, a->i_cost8x16);
     }
   }
-  SetChoice(h, best);
+  SetChoice(h, *a, best);
   return a->i_mbrd ? best.cost : Refine(h, a);
 }
 
@@ -207,12 +220,12 @@ int MeasureP(h264_t* h, h264_mb_analysis_t* a, int i_satd_inter, int i_satd_intr
   best.Offer(P_L0, D_16x8, a->i_cost16x8);
   best.Offer(P_L0, D_8x16, a->i_cost8x16);
   best.Offer(P_8x8, D_8x8, a->i_cost8x8);
-  SetChoice(h, best);
+  SetChoice(h, *a, best);
   if (best.cost < COST_MAX) h264_mb_analyse_transform_rd(h, a, &i_satd_inter, &best.cost);
   const int32_t b_transform_8x8 = h->mb.b_transform_8x8;
   h264_intra_rd(h, a,
                 static_cast<int>(std::min<int64_t>(int64_t{i_satd_inter} * 5 / 4 + 1, COST_MAX)));
-  SetChoice(h, best);
+  SetChoice(h, *a, best);
   h->mb.b_transform_8x8 = b_transform_8x8;
   return best.cost;
 }
@@ -255,6 +268,7 @@ void JoinEqualHalves(h264_t* h) {
 // The transform whose coefficients of the residual are smaller.
 void ChooseTransform(h264_t* h) {
   if (!h->param.analyse.b_transform_8x8 || !h264_mb_transform_8x8_allowed(h)) return;
+  if (h->mb.b_lossless) return;
   h264_mb_mc(h);
   h->mb.b_skip_mc = 1;
   const h264_mb_pic_t& pic = h->mb.pic;
@@ -309,9 +323,7 @@ void h264_analyse_update_cache(h264_t* h, h264_mb_analysis_t* a) {
         h264_macroblock_cache_mv<2, 4>(h, 0, 0, 0, a->me8x16[0].mv);
         h264_macroblock_cache_mv<2, 4>(h, 2, 0, 0, a->me8x16[1].mv);
       } else {
-        for (int i = 0; i < 4; ++i) {
-          h264_macroblock_cache_mv<2, 2>(h, 2 * (i & 1), 2 * (i >> 1), 0, a->me8x8[i].mv);
-        }
+        for (int i = 0; i < 4; ++i) h264_mb_cache_mv_p8x8(h, *a, i);
       }
   }
   if (is_intra(mb.i_type)) h264_mb_analyse_intra_chroma(h, a);

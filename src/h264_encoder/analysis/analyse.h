@@ -37,6 +37,8 @@ struct h264_mb_analysis_t {
   // Of P pictures.
   h264_me_t me16x16;
   h264_me_t me8x8[4];
+  h264_me_t me_sub[4][4];  // parts of the 8x8 blocks that are divided
+  uint8_t i_sub_partition[4];
   h264_me_t me16x8[2];
   h264_me_t me8x16[2];
   int32_t i_rd16x16;
@@ -56,6 +58,10 @@ void h264_macroblock_analyse(h264_t* h);
 // The steps of it. Each search stops as soon as it can't beat the cost given to it.
 void h264_mb_analyse_inter_p16x16(h264_t* h, h264_mb_analysis_t* a);
 void h264_mb_analyse_inter_p8x8(h264_t* h, h264_mb_analysis_t* a);
+// Divides 8x8 blocks where that is cheaper.
+void h264_mb_analyse_inter_sub8x8(h264_t* h, h264_mb_analysis_t* a);
+// The vectors of 8x8 block i8, as it is divided.
+void h264_mb_cache_mv_p8x8(h264_t* h, const h264_mb_analysis_t& a, int i8);
 void h264_mb_analyse_inter_p16x8(h264_t* h, h264_mb_analysis_t* a, int i_best_satd);
 void h264_mb_analyse_inter_p8x16(h264_t* h, h264_mb_analysis_t* a, int i_best_satd);
 void h264_mb_analyse_intra(h264_t* h, h264_mb_analysis_t* a, int i_satd_inter);

@@ -1,5 +1,6 @@
 // Motion searches of a P macroblock, from the whole to its parts.
 #include <algorithm>
+#include <iterator>
 
 #include "h264_encoder/analysis/analyse.h"
 #include "h264_encoder/macroblock/macroblock_cache.h"
@@ -54,6 +55,7 @@ void h264_mb_analyse_inter_p8x8(h264_t* h, h264_mb_analysis_t* a) {
   int16_t mvc[5][2];
   h264_copy_mv(mvc[0], a->me16x16.mv);
   a->i_cost8x8 = 0;
+  std::fill(std::begin(a->i_sub_partition), std::end(a->i_sub_partition), D_L0_8x8);
   for (int i = 0; i < 4; ++i) {
     h264_me_t* m = &a->me8x8[i];
     const int x = i & 1;
@@ -64,7 +66,7 @@ void h264_mb_analyse_inter_p8x8(h264_t* h, h264_mb_analysis_t* a) {
     h264_macroblock_cache_mv<2, 2>(h, 2 * x, 2 * y, 0, m->mv);
     h264_copy_mv(mvc[i + 1], m->mv);
     // Arithmetic coding hardly charges for the kind of each block.
-    if (!h->pps.b_cabac) m->cost += a->i_lambda;
+    if (!h->pps.b_cabac || (h->param.analyse.inter & H264_ANALYSE_PSUB8x8)) m->cost += a->i_lambda;
     a->i_cost8x8 += m->cost;
   }
 }

@@ -21,6 +21,8 @@ int64_t Within(const h264_mb_analysis_t& a, int cost, int numerator, int denomin
 int Measure(h264_t* h, h264_mb_analysis_t* a, int type, int partition) {
   h->mb.i_type = type;
   h->mb.i_partition = partition;
+  for (int i = 0; i < 4; ++i)
+    h->mb.i_sub_partition[i] = type == P_8x8 ? a->i_sub_partition[i] : uint8_t{D_L0_8x8};
   h264_analyse_update_cache(h, a);
   return h264_rd_cost_mb(h, a->i_lambda2);
 }
@@ -184,7 +186,10 @@ void h264_mb_refine_vectors_rd(h264_t* h, h264_mb_analysis_t* a, int i_cost) {
       for (int i = 0; i < 2; ++i) h264_me_refine_qpel_rd(h, &a->me8x16[i], a->i_lambda2, 4 * i);
       break;
     default:
-      for (int i = 0; i < 4; ++i) h264_me_refine_qpel_rd(h, &a->me8x8[i], a->i_lambda2, 4 * i);
+      for (int i = 0; i < 4; ++i) {
+        if (a->i_sub_partition[i] == D_L0_8x8)
+          h264_me_refine_qpel_rd(h, &a->me8x8[i], a->i_lambda2, 4 * i);
+      }
   }
 }
 

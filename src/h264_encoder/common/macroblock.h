@@ -179,6 +179,7 @@ struct h264_mb_t {
   int32_t i_subpel_refine;
   int32_t b_chroma_me;
   int32_t b_noise_reduction;
+  int32_t b_lossless;               // differences are sent as they are
   int32_t b_trellis;                // search for the best levels
   int32_t i_trellis_lambda2[2][2];  // luma, chroma; inter, intra
   int32_t b_dct_decimate;

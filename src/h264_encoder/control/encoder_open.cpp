@@ -24,7 +24,7 @@ void InitGeometry(h264_t* h) {
 
 void SelectMetrics(h264_t* h) {
   const h264_param_analyse_t& analyse = h->param.analyse;
-  const bool satd = analyse.i_subpel_refine > 1;
+  const bool satd = analyse.i_subpel_refine > 1 && !h->mb.b_lossless;
   h264_pixel_select_metrics(&h->pixf, satd, satd && analyse.i_me_method == H264_ME_TESA);
   h->pixf.intra_mbcmp_x3_chroma = h->pixf.intra_mbcmp_x3_8x8c;  // 4:2:0
 }

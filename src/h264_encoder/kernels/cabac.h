@@ -16,8 +16,7 @@ struct h264_cabac_t {
   uint8_t* p_start;
   uint8_t* p;
   uint8_t* p_end;
-  int32_t f8_bits_encoded;  // of the coder that only measures
-  uint8_t state[1024];      // 2 * (63 - pStateIdx) + valMPS
+  uint8_t state[1024];  // 2 * (63 - pStateIdx) + valMPS
 };
 
 extern const uint8_t cabac_lps_range_table[64][4];          // [state / 2][range / 64 - 4]

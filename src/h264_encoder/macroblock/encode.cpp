@@ -6,6 +6,7 @@
 #include <bit>
 #include <cstring>
 
+#include "h264_encoder/macroblock/lossless.h"
 #include "h264_encoder/macroblock/macroblock_cache.h"
 #include "h264_encoder/macroblock/prediction.h"
 #include "h264_encoder/macroblock/quant_tables.h"
@@ -394,6 +395,7 @@ void h264_mb_fill_topright(h264_t* h, int block) {
 
 void h264_mb_encode_i4x4(h264_t* h, int block, int qp, int mode, bool predict) {
   h264_mb_t& mb = h->mb;
+  if (mb.b_lossless) return h264_lossless_i4x4(h, block, mode);
   uint8_t* const fdec = mb.pic.p_fdec[0] + LumaOffset(block, FDEC_STRIDE);
   alignas(32) int16_t dct[16];
   if (predict) h->predict_4x4[mode](fdec);
@@ -432,6 +434,7 @@ void h264_mb_encode_i8x8(h264_t* h, int block, int qp, int mode, uint8_t* edge, 
 }
 
 void h264_mb_encode_chroma(h264_t* h, bool inter) {
+  if (h->mb.b_lossless) return h264_lossless_chroma(h, inter);
   const int lowest_dc_only_qp = h->mb.b_trellis ? 12 : 18;
   h264_mb_t& mb = h->mb;
   const int qp = mb.i_chroma_qp;
@@ -453,7 +456,10 @@ void h264_mb_encode_chroma(h264_t* h, bool inter) {
 }
 
 bool h264_mb_transform_8x8_allowed(const h264_t* h) {
-  return h->pps.b_transform_8x8_mode && !is_intra(h->mb.i_type) && !is_skip(h->mb.i_type);
+  const h264_mb_t& mb = h->mb;
+  if (!h->pps.b_transform_8x8_mode || is_intra(mb.i_type) || is_skip(mb.i_type)) return false;
+  return mb.i_type != P_8x8 || std::all_of(mb.i_sub_partition, mb.i_sub_partition + 4,
+                                           [](int division) { return division == D_L0_8x8; });
 }
 
 void h264_macroblock_encode(h264_t* h) {
@@ -466,14 +472,20 @@ void h264_macroblock_encode(h264_t* h) {
   const bool inter = !is_intra(mb.i_type);
   if (mb.i_type == I_16x16) {
     mb.b_transform_8x8 = 0;
-    EncodeI16x16(h);
+    if (mb.b_lossless) {
+      h264_lossless_i16x16(h);
+    } else {
+      EncodeI16x16(h);
+    }
   } else if (mb.i_type == I_8x8) {
     EncodeI8x8(h);
   } else if (mb.i_type == I_4x4) {
     EncodeI4x4(h);
   } else {
     if (!mb.b_skip_mc) h264_mb_mc(h);
-    if (mb.b_transform_8x8) {
+    if (mb.b_lossless) {
+      h264_lossless_inter(h);
+    } else if (mb.b_transform_8x8) {
       EncodeInter8x8Transform(h);
     } else {
       EncodeInter4x4Transform(h);

@@ -237,11 +237,35 @@ void WriteBVectors(h264_t* h, Coder* cb) {
 }
 
 template <typename Coder>
+void WritePSubType(Coder* cb, int division) {
+  cb->Decide(kSubMbTypeP, division == D_L0_8x8);
+  if (division == D_L0_8x8) return;
+  cb->Decide(kSubMbTypeP + 1, division != D_L0_8x4);
+  if (division != D_L0_8x4) cb->Decide(kSubMbTypeP + 2, division == D_L0_4x8);
+}
+
+template <typename Coder>
+void WriteSubVectors(h264_t* h, Coder* cb, int i8) {
+  const int division = h->mb.i_sub_partition[i8];
+  if (division == D_L0_8x8) {
+    WriteVector<2, 2>(h, cb, 4 * i8);
+  } else if (division == D_L0_8x4) {
+    WriteVector<2, 1>(h, cb, 4 * i8);
+    WriteVector<2, 1>(h, cb, 4 * i8 + 2);
+  } else if (division == D_L0_4x8) {
+    WriteVector<1, 2>(h, cb, 4 * i8);
+    WriteVector<1, 2>(h, cb, 4 * i8 + 1);
+  } else {
+    for (int i = 0; i < 4; ++i) WriteVector<1, 1>(h, cb, 4 * i8 + i);
+  }
+}
+
+template <typename Coder>
 void WriteVectors(h264_t* h, Coder* cb) {
   if (h->sh.i_type == SLICE_TYPE_B) return WriteBVectors(h, cb);
   if (h->mb.i_type == P_8x8) {
-    for (int i8 = 0; i8 < 4; ++i8) cb->Decide(kSubMbTypeP, 1);
-    for (int i8 = 0; i8 < 4; ++i8) WriteVector<2, 2>(h, cb, 4 * i8);
+    for (const int division : h->mb.i_sub_partition) WritePSubType(cb, division);
+    for (int i8 = 0; i8 < 4; ++i8) WriteSubVectors(h, cb, i8);
   } else if (h->mb.i_partition == D_16x16) {
     WriteVector<4, 4>(h, cb, 0);
   } else if (h->mb.i_partition == D_16x8) {

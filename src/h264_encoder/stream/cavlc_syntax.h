@@ -163,13 +163,27 @@ void WriteBInter(h264_t* h, Bits* s) {
   }
 }
 
+// By division of the 8x8 block.
+inline constexpr uint8_t kSubTypes[4] = {3, 1, 2, 0};
+
+template <typename Bits>
+void WriteSubVectors(h264_t* h, Bits* s, int i8) {
+  const int division = h->mb.i_sub_partition[i8];
+  const int width = division == D_L0_4x4 || division == D_L0_4x8 ? 1 : 2;
+  WriteVector(h, s, 4 * i8, width);
+  if (division == D_L0_4x4 || division == D_L0_4x8) WriteVector(h, s, 4 * i8 + 1, width);
+  if (division == D_L0_4x4 || division == D_L0_8x4) WriteVector(h, s, 4 * i8 + 2, width);
+  if (division == D_L0_4x4) WriteVector(h, s, 4 * i8 + 3, width);
+}
+
 template <typename Bits>
 void WriteInter(h264_t* h, Bits* s) {
   if (h->sh.i_type == SLICE_TYPE_B) return WriteBInter(h, s);
   if (h->mb.i_type == P_8x8) {
     s->Ue(4);
-    s->Put(4, 0xf);  // none of the four is divided
-    for (int block = 0; block < 16; block += 4) WriteVector(h, s, block, 2);
+    for (const int division : h->mb.i_sub_partition)
+      s->Ue(static_cast<uint32_t>(kSubTypes[division]));
+    for (int i8 = 0; i8 < 4; ++i8) WriteSubVectors(h, s, i8);
   } else if (h->mb.i_partition == D_16x16) {
     s->Ue(0);
     WriteVector(h, s, 0, 4);

@@ -51,13 +51,12 @@ bool IsSupported(const h264_param_t& param) {
   const bool types = param.i_bframe_adaptive == 0 && analyse.i_direct_mv_pred <= 2 &&
                      !param.b_intra_refresh && !param.b_open_gop && one_reference;
   const bool tools = !param.psz_cqm_file && analyse.i_weighted_pred <= 1 &&
-                     analyse.i_subpel_refine >= 1 && !(analyse.inter & H264_ANALYSE_PSUB8x8) &&
-                     !analyse.b_mb_info && !analyse.b_psnr && !analyse.b_ssim;
-  const bool lossless = rc.i_rc_method != H264_RC_ABR && rc.i_qp_constant == 0;
-  const bool rate = !lossless && !rc.b_mb_tree && rc.i_lookahead == 0 && !rc.b_stat_read &&
-                    !rc.b_stat_write && !rc.zones && !rc.psz_zones && !rc.b_filler &&
-                    param.i_nal_hrd == 0 && rc.i_aq_mode <= H264_AQ_VARIANCE &&
-                    rc.i_vbv_max_bitrate == rc.i_bitrate && rc.i_vbv_buffer_size == rc.i_bitrate;
+                     analyse.i_subpel_refine >= 1 && !analyse.b_mb_info && !analyse.b_psnr &&
+                     !analyse.b_ssim;
+  const bool rate = !rc.b_mb_tree && rc.i_lookahead == 0 && !rc.b_stat_read && !rc.b_stat_write &&
+                    !rc.zones && !rc.psz_zones && !rc.b_filler && param.i_nal_hrd == 0 &&
+                    rc.i_aq_mode <= H264_AQ_VARIANCE && rc.i_vbv_max_bitrate == rc.i_bitrate &&
+                    rc.i_vbv_buffer_size == rc.i_bitrate;
   const bool stream = !param.b_vfr_input && !param.b_pulldown && !param.b_pic_struct &&
                       !param.b_fake_interlaced && !param.b_bluray_compat &&
                       param.i_frame_packing == -1 && !param.psz_dump_yuv && !param.nalu_process;
@@ -71,6 +70,27 @@ bool MatricesFit(const h264_param_t& param) {
   };
   return whole(param.cqm_4iy) && whole(param.cqm_4py) && whole(param.cqm_4ic) &&
          whole(param.cqm_4pc) && whole(param.cqm_8iy) && whole(param.cqm_8py);
+}
+
+bool IsLossless(const h264_param_t& param) {
+  return (param.rc.i_rc_method == H264_RC_CQP && param.rc.i_qp_constant <= 0) ||
+         (param.rc.i_rc_method == H264_RC_CRF && param.rc.f_rf_constant < 1);
+}
+
+// Quantiser 0 asks for every sample as it is; what is lost on purpose elsewhere has to go.
+void MakeLossless(h264_param_t* param) {
+  param->rc.i_rc_method = H264_RC_CQP;
+  param->rc.f_ip_factor = param->rc.f_pb_factor = 1;
+  param->i_cqm_preset = H264_CQM_FLAT;
+  param->psz_cqm_file = nullptr;
+  param->i_bframe = 0;
+  h264_param_analyse_t& analyse = param->analyse;
+  analyse.i_chroma_qp_offset = analyse.i_trellis = analyse.i_noise_reduction = 0;
+  analyse.b_fast_pskip = analyse.b_psy = 0;
+  analyse.i_weighted_pred = 0;
+  analyse.intra &= ~H264_ANALYSE_I8x8;
+  analyse.inter &= ~H264_ANALYSE_I8x8;
+  if (!param->b_cabac) analyse.b_transform_8x8 = 0;
 }
 
 void CorrectRate(h264_param_t* param) {
@@ -201,6 +221,10 @@ int h264_validate_parameters(h264_t* h, int b_open) {
   if (b_open && IsBadPreset(param)) return -1;
   if (param.i_avcintra_class) return -1;
 
+  if (b_open && IsLossless(param)) {
+    h->mb.b_lossless = 1;
+    MakeLossless(&param);
+  }
   CorrectRate(&param);
   if (param.rc.i_rc_method == H264_RC_ABR && param.rc.i_bitrate == 0) return -1;
 

@@ -31,6 +31,7 @@ const h264_level_t h264_levels[H264_LEVELS] = {
 namespace {
 
 constexpr int kProfileHigh = 100;
+constexpr int kProfileHigh444 = 244;     // the only one without loss
 constexpr uint32_t kHighRateFactor = 5;  // quarters, against the rates of the table
 
 // Table E-1.
@@ -196,7 +197,9 @@ void h264_sps_init(h264_sps_t* sps, int i_id, const h264_param_t* param) {
   sps->i_mb_width = (param->i_width + 15) / 16;
   sps->i_mb_height = (param->i_height + 15) / 16;
   sps->i_chroma_format_idc = 1;
-  sps->i_profile_idc = kProfileHigh;
+  const bool lossless = param->rc.i_rc_method == H264_RC_CQP && param->rc.i_qp_constant == 0;
+  sps->i_profile_idc = lossless ? kProfileHigh444 : kProfileHigh;
+  sps->b_qpprime_y_zero_transform_bypass = lossless;
   sps->i_level_idc = param->i_level_idc;
 
   // The usages may change their interval while they run, and go on without a new sequence.

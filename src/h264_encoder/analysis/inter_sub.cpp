@@ -1,0 +1,91 @@
+// Motion search in parts of 8x8 blocks.
+#include <algorithm>
+#include <iterator>
+
+#include "h264_encoder/analysis/analyse.h"
+#include "h264_encoder/macroblock/macroblock_cache.h"
+#include "h264_encoder/macroblock/prediction.h"
+
+namespace OrvanRTC {
+namespace {
+
+// How an 8x8 block is divided: the size of its parts, their first 4x4 blocks, and the bits of the
+// type.
+struct Division {
+  int size;
+  int count;
+  uint8_t first[4];
+  int bits;
+};
+constexpr Division kDivisions[4] = {{PIXEL_4x4, 4, {0, 1, 2, 3}, 5},
+                                    {PIXEL_8x4, 2, {0, 2}, 3},
+                                    {PIXEL_4x8, 2, {0, 1}, 3},
+                                    {PIXEL_8x8, 1, {0}, 1}};
+
+void WriteVector(h264_t* h, int size, int block, const int16_t mv[2]) {
+  const int x = h264_block_x[block];
+  const int y = h264_block_y[block];
+  if (size == PIXEL_8x8) {
+    h264_macroblock_cache_mv<2, 2>(h, x, y, 0, mv);
+  } else if (size == PIXEL_8x4) {
+    h264_macroblock_cache_mv<2, 1>(h, x, y, 0, mv);
+  } else if (size == PIXEL_4x8) {
+    h264_macroblock_cache_mv<1, 2>(h, x, y, 0, mv);
+  } else {
+    h264_macroblock_cache_mv<1, 1>(h, x, y, 0, mv);
+  }
+}
+
+// Returns the cost of all parts.
+int Search(h264_t* h, const h264_mb_analysis_t* a, int i8, const Division& division,
+           const int16_t start[2], h264_me_t* parts) {
+  int cost = division.bits * a->i_lambda;
+  for (int i = 0; i < division.count; ++i) {
+    const int block = 4 * i8 + division.first[i];
+    h264_me_t* const m = &parts[i];
+    h264_me_load(h, a, 0, division.size, 4 * h264_block_x[block], 4 * h264_block_y[block], m);
+    h264_mb_predict_mv(h, 0, block, h264_pixel_width[division.size] / 4, m->mvp);
+    int16_t mvc[1][2];
+    h264_copy_mv(mvc[0], start);
+    h264_me_search(h, m, mvc, i == 0);
+    WriteVector(h, division.size, block, m->mv);
+    cost += m->cost;
+  }
+  return cost;
+}
+
+}  // namespace
+
+void h264_mb_analyse_inter_sub8x8(h264_t* h, h264_mb_analysis_t* a) {
+  h->mb.i_partition = D_8x8;
+  for (int i8 = 0; i8 < 4; ++i8) {
+    int best = a->me8x8[i8].cost;
+    int16_t start[2];
+    h264_copy_mv(start, a->me8x8[i8].mv);
+    for (const int division : {D_L0_4x4, D_L0_8x4, D_L0_4x8}) {
+      h264_me_t parts[4];
+      const int cost = Search(h, a, i8, kDivisions[division], start, parts);
+      // Only where the smallest parts are worth it, the others are asked.
+      if (division == D_L0_4x4) {
+        h264_copy_mv(start, parts[0].mv);
+        if (a->b_early_terminate && cost >= best + parts[1].cost_mv + parts[2].cost_mv) break;
+      }
+      if (cost >= best) continue;
+      a->i_cost8x8 += cost - best;
+      best = cost;
+      a->i_sub_partition[i8] = static_cast<uint8_t>(division);
+      std::copy_n(parts, kDivisions[division].count, a->me_sub[i8]);
+    }
+    h264_mb_cache_mv_p8x8(h, *a, i8);
+  }
+}
+
+void h264_mb_cache_mv_p8x8(h264_t* h, const h264_mb_analysis_t& a, int i8) {
+  const int kind = a.i_sub_partition[i8];
+  if (kind == D_L0_8x8) return WriteVector(h, PIXEL_8x8, 4 * i8, a.me8x8[i8].mv);
+  const Division& division = kDivisions[kind];
+  for (int i = 0; i < division.count; ++i)
+    WriteVector(h, division.size, 4 * i8 + division.first[i], a.me_sub[i8][i].mv);
+}
+
+}  // namespace OrvanRTC
