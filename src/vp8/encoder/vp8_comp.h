@@ -98,6 +98,16 @@ struct vp8_rate_control {
   int64_t total_bytes;
 };
 
+// Of frames in the frame-id mode, those that some receiver may hold at this moment.
+struct vp8_sent_sizes {
+  static constexpr int kMost = 8;
+  struct {
+    int32_t width, height;
+  } sizes[kMost];
+  int32_t count;
+  int32_t first_id;  // of the last one
+};
+
 struct vp8_comp {
   vp8_macroblock mb;  // of the calling thread
   vp8_common common;
@@ -106,7 +116,7 @@ struct vp8_comp {
   // Sizes that the buffers are made for: of sources, and coded.
   int32_t source_width, source_height;
   int32_t built_width, built_height;
-  int32_t sent_width, sent_height;  // of the last frame that left
+  vp8_sent_sizes sent_sizes;
 
   int32_t compressor_speed;  // 2 real time, 1 good, 0 best quality
   int32_t working_speed;     // 0..16

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdint>
+#include <random>
 #include <vector>
 
 #include "tools/vp8_judge/session.h"
@@ -78,6 +79,42 @@ TEST_F(Vp8FrameIds, TheCallersIdsAreFollowedAsFarAsTheyExist) {
     EXPECT_EQ(extra.last_ref_frame_id, test.expected_last) << test.id;
     EXPECT_LE(extra.ref2_frame_id, extra.last_ref_frame_id) << test.id;
     EXPECT_EQ(extra.frame_quantiser, test.coded_quantiser) << test.id;
+  }
+}
+
+// Acknowledgements come late and half the frames never arrive. What comes out of the decoder is
+// right all the same, and the stream goes on without key frames.
+TEST(Vp8FrameIdsUnderLoss, NoReceiverShowsAWrongPicture) {
+  struct Case {
+    int loss_percent, pictures_per_size;
+    int most_key_frames;
+  };
+  // After five pictures in another size receivers may not have seen that size at all.
+  for (const Case& test : {Case{20, 1000, 1}, {50, 1000, 2}, {20, 25, 2}, {50, 5, 60}}) {
+    Vp8Settings settings(160, 128);
+    settings.flags = VID_CODEC_FRAME_ID_MODE | VID_CODEC_RESIZE_INTER_FRAMES;
+    settings.noise_sensitivity = 1;
+    Vp8Session session(settings);
+    const DrawnClip clips[2] = {{"pan", 160, 128}, {"pan", 96, 80}};
+    std::mt19937 random(1);
+    std::vector<int> received;  // ids by picture, -1 for none
+    int key_frames = 0, shown = 0;
+    for (int i = 0; i < 300; ++i) {
+      const DrawnPicture picture = clips[i / test.pictures_per_size % 2].Draw(i);
+      vid_codec_enc_cfg_t config = session.Config();
+      config.g_w = static_cast<uint32_t>(picture.width);
+      config.g_h = static_cast<uint32_t>(picture.height);
+      if (i > 0 && i % test.pictures_per_size == 0) session.Configure(config);
+      if (i >= 5 && received[i - 5] >= 0) session.Acknowledge(received[i - 5]);
+      const bool lost = i > 0 && static_cast<int>(random() % 100) < test.loss_percent;
+      const Vp8Outcome outcome = session.Code(picture, 0, lost);
+      ASSERT_EQ(outcome.equal, outcome.decoded) << test.loss_percent << " " << i;
+      received.push_back(outcome.decoded ? session.Extra().frame_id : -1);
+      key_frames += outcome.key_frame;
+      shown += outcome.decoded;
+    }
+    EXPECT_LE(key_frames, test.most_key_frames) << test.loss_percent;
+    EXPECT_GT(shown, (100 - test.loss_percent) / 2) << test.loss_percent;
   }
 }
 

@@ -8,6 +8,7 @@
 
 #include "vp8/common/vid_codec.h"
 #include "vp8/common/vid_memory.h"
+#include "vp8/encoder/control/frame_ids.h"
 #include "vp8/encoder/control/lookahead.h"
 #include "vp8/encoder/control/reference_frames.h"
 #include "vp8/encoder/control/temporal_layers.h"
@@ -115,7 +116,7 @@ void RebuildForSize(vp8_comp* cpi, vid_codec_extra_t* extra) {
   }
   const bool keeps_references = vp8_has_frame_buffers(&cm) && cm.frame_id_mode &&
                                 cm.resize_inter_frames &&
-                                !(cm.width == cpi->sent_width && cm.height == cpi->sent_height);
+                                !vp8_receivers_may_have_size(cpi, cm.width, cm.height);
   if (!keeps_references) cpi->force_next_key_frame = true;
 
   cpi->built_width = cpi->built_height = 0;

@@ -206,10 +206,7 @@ void EncodeFrameToDataRate(vp8_comp* cpi, vp8_compressed_frame* out, uint8_t* de
       cm.frame_id_mode && vp8_take_back_oversized_frame(cpi, rc.projected_frame_size);
   vp8_account_for_frame(cpi, taken_back);
   RememberSkipProbability(cpi);
-  if (!taken_back) {
-    cpi->sent_width = cm.width;
-    cpi->sent_height = cm.height;
-  }
+  if (cm.frame_id_mode && !taken_back) vp8_remember_sent_size(cpi);
 
   out->flags = IsKeyFrame(cpi) | cm.refresh_golden_frame << 1 | cm.refresh_alt_ref_frame << 2;
   UpdateStatistics(cpi);

@@ -96,7 +96,8 @@ void StartChosenByCaller(vp8_common* cm) {
   cm->ref2_frame_id = std::min(cm->ref2_frame_id, cm->last_ref_frame_id);
 }
 
-void TakeAcknowledgements(vp8_common* cm) {
+void TakeAcknowledgements(vp8_comp* cpi) {
+  vp8_common* const cm = &cpi->common;
   int32_t newest = -1;
   int32_t newest_on_grid = -1;
   for (int i = 0; i < cm->ack_count; ++i) {
@@ -108,6 +109,11 @@ void TakeAcknowledgements(vp8_common* cm) {
       if (IsOnGrid(*cm, slot) && id > newest_on_grid) newest_on_grid = cm->ref2_frame_id = id;
     }
   }
+  vp8_sent_sizes& sent = cpi->sent_sizes;
+  if (sent.count > 1 && newest >= sent.first_id) {
+    sent.sizes[0] = sent.sizes[sent.count - 1];
+    sent.count = 1;
+  }
   for (yv12_buffer_config& slot : Slots(cm)) {
     if (!InUse(slot)) continue;
     const bool outdated = slot.frame_id < newest && !(IsOnGrid(*cm, slot) && slot.acked);
@@ -115,13 +121,14 @@ void TakeAcknowledgements(vp8_common* cm) {
   }
 }
 
-void StartChosenHere(vp8_common* cm) {
+void StartChosenHere(vp8_comp* cpi) {
+  vp8_common* const cm = &cpi->common;
   ++cm->frame_id;
   if (cm->frame_type == VP8_KEY_FRAME) {
     MakeKeyFrame(cm);
     return;
   }
-  TakeAcknowledgements(cm);
+  TakeAcknowledgements(cpi);
 
   const int limit = cm->unacknowledged_limit;
   cm->unacknowledged_count = std::min(cm->unacknowledged_count, limit);
@@ -196,7 +203,7 @@ void vp8_start_frame_id(vp8_comp* cpi) {
   if (cm.reference_mode == kCallerChooses) {
     StartChosenByCaller(&cm);
   } else {
-    StartChosenHere(&cm);
+    StartChosenHere(cpi);
   }
   cm.yv12_fb[cm.new_fb_idx].frame_id = cm.frame_id;
 }
@@ -228,6 +235,26 @@ void vp8_take_back_frame_id(vp8_comp* cpi) {
   --cm.frame_id;
   Release(&cm.yv12_fb[cm.new_fb_idx]);
   if (--cm.unacknowledged_count < 0) cm.unacknowledged_count = cm.unacknowledged_limit;
+}
+
+void vp8_remember_sent_size(vp8_comp* cpi) {
+  const vp8_common& cm = cpi->common;
+  vp8_sent_sizes& sent = cpi->sent_sizes;
+  if (sent.count > 0) {
+    const auto& last = sent.sizes[sent.count - 1];
+    if (last.width == cm.width && last.height == cm.height) return;
+  }
+  if (sent.count < vp8_sent_sizes::kMost) ++sent.count;
+  sent.sizes[sent.count - 1] = {cm.width, cm.height};
+  sent.first_id = cm.frame_id;
+}
+
+bool vp8_receivers_may_have_size(const vp8_comp* cpi, int width, int height) {
+  const vp8_sent_sizes& sent = cpi->sent_sizes;
+  return sent.count == vp8_sent_sizes::kMost ||
+         std::any_of(sent.sizes, sent.sizes + sent.count, [=](const auto& size) {
+           return size.width == width && size.height == height;
+         });
 }
 
 }  // namespace OrvanRTC

@@ -25,6 +25,11 @@ bool vp8_take_back_oversized_frame(vp8_comp* cpi, int size_in_bits);
 // Of a frame that was dropped before it was coded.
 void vp8_take_back_frame_id(vp8_comp* cpi);
 
+// References restart blank where an inter frame brings a new size, on both sides. So a size must
+// not come back to a receiver that has never left it.
+void vp8_remember_sent_size(vp8_comp* cpi);
+bool vp8_receivers_may_have_size(const vp8_comp* cpi, int width, int height);
+
 }  // namespace OrvanRTC
 
 #endif  // VP8_ENCODER_CONTROL_FRAME_IDS_H_
