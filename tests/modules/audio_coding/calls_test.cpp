@@ -50,6 +50,7 @@ class Call : public AudioPacketizationCallback {
     sent.push_back({frame_type, payload_type, timestamp, {payload, payload + length}});
     // Pauses are not sent, as little as a host would.
     if (length == 0 && frame_type != kDtxKeepAliveFrame) return 0;
+    if (sent.size() == damaged_packet) length = 3;
     return receiver->IncomingPayload(payload, length, payload_type, timestamp, sequence_number_++);
   }
 
@@ -78,6 +79,7 @@ class Call : public AudioPacketizationCallback {
   std::unique_ptr<AudioCodingModule> sender;
   std::unique_ptr<AudioCodingModule> receiver{AudioCodingModule::Create(2, &clock_)};
   std::vector<SentPayload> sent;
+  size_t damaged_packet = 0;  // counts from 1
 
  private:
   CodecInst codec_;
@@ -128,7 +130,8 @@ TEST(CallsTest, SoundTravelsWithEveryCodec) {
       {"G.722.1C at 32 kbit/s", 6, 80, 80, 640, 0.99},
       {"G.722.1C at 24 kbit/s", 7, 60, 60, 640, 0.99},
       {"Opus", 8, 10, 90, 320, 0.9},
-      {"Opus at 32 kHz", 9, 60, 180, 640, 0.7},
+      {"Opus at 32 kHz", 9, 50, 70, 640, 0.7},
+      {"Opus at 48 kHz", 10, 130, 170, 960, 0.7},
       {"SILK", 15, 14, 26, 160, 0.8},
       {"SILK wide", 16, 27, 50, 320, 0.8},
       {"ZELK", 17, 16, 31, 320, 0.8},
@@ -275,6 +278,17 @@ TEST(CallsTest, BadPayloadsLeaveTheCallAlone) {
     }
     const Samples heard = call.Talk(speech);
     EXPECT_GT(Loudness(heard, 16000, 60000), 0.7 * Loudness(speech, 16000, 60000));
+  }
+}
+
+TEST(CallsTest, ADamagedPayloadIsConcealed) {
+  Call call(5);  // has payloads of 120 bytes
+  call.damaged_packet = 75;
+  Samples hum(32000);
+  for (size_t i = 0; i < hum.size(); ++i) hum[i] = static_cast<int16_t>(i % 80 * 100 - 4000);
+  const Samples heard = call.Talk(hum);
+  for (size_t at = 16000; at < heard.size(); at += 160) {
+    EXPECT_GT(Loudness(heard, at, at + 160), 500) << at;
   }
 }
 

@@ -26,12 +26,12 @@ int JitterBufferImpl::GetAudio(int max_samples, int16_t* output, int* samples_pe
   const int error = GetAudioInternal(max_samples, output, samples_per_channel, num_channels);
   ENGINE_LOG(kLogVerbose) << "Produced " << *samples_per_channel << " samples/channel for "
                           << *num_channels << " channel(s)";
+  if (output_type) *output_type = LastOutputType();
   if (error != kNoError) {
     trace_.Warning("GetAudioInternal, error %d", error);
     error_code_ = error;
     return -1;
   }
-  if (output_type) *output_type = LastOutputType();
   return 0;
 }
 
@@ -348,6 +348,7 @@ int JitterBufferImpl::ExtractPackets(int required_samples, PacketList* packets) 
   const RTPHeader* header = packet_buffer_.NextRtpHeader();
   if (!header) return -1;
   const RTPHeader first = *header;
+  packets_behind_ = 0;
   decoded_sequence_number_ = first.sequenceNumber;
   decoded_packet_timestamp_ = first.timestamp;
   uint16_t previous_number = first.sequenceNumber;

@@ -16,6 +16,7 @@ constexpr int kMinTimescaleInterval = 6;  // blocks between two time stretches
 constexpr int kReinitAfterExpands = 100;  // a second of concealment: the decoders start afresh
 constexpr int kMaxWaitForPacket = 10;     // blocks of concealment before a later packet is taken
 constexpr int kMaxWaitForPacketZelk = 42;
+constexpr int kOftenLate = 3 * StreamState::kLatePacket / 2;
 
 bool IsTimeScale(Modes mode) {
   return mode == kModeAccelerateSuccess || mode == kModeAccelerateLowEnergy ||
@@ -119,8 +120,11 @@ bool DecisionLogicNormal::ShouldWait(const Situation& now) const {
            leap >= static_cast<uint32_t>(expand_decisions_ * output_size_samples_) &&
            level <= 2 * target;
   }
+  // Where packets keep coming too late, a longer wait for one of them builds up the delay that all
+  // others need.
   return num_consecutive_expands_ < kMaxWaitForPacket &&
-         leap > static_cast<uint32_t>(num_consecutive_expands_ * output_size_samples_) &&
+         (leap > static_cast<uint32_t>(num_consecutive_expands_ * output_size_samples_) ||
+          state.lateness >= kOftenLate) &&
          level <= target;
 }
 
@@ -205,6 +209,7 @@ Operations DecisionLogic::GetDecision(const Situation& now, bool* reset_decoder)
                           << now.decoder_frame_length << " samples/packet + " << now.samples_left
                           << " samples in sync buffer = " << buffered;
 
+  state.lateness = std::max(state.lateness - 1, 0);
   state.prev_time_scale = state.prev_time_scale && IsTimeScale(now.prev_mode);
   FilterBufferLevel(buffered, now.prev_mode);
   const Operations operation = GetDecisionSpecialized(now, reset_decoder);

@@ -25,6 +25,8 @@ enum DtxStreamState {
 
 // What the jitter buffer and its decisions know together; both write it.
 struct StreamState {
+  static constexpr int kLatePacket = 20;
+
   CngState cng_state = kCngOff;
   // Samples played since the stream last advanced, by comfort noise or concealment.
   int generated_noise_samples = 0;
@@ -34,6 +36,7 @@ struct StreamState {
   DtxStreamState dtx_stream_state = kDtxOff;
   uint32_t playout_position = 0;
   bool speech_buffered = true;  // the newest packet is not comfort noise
+  int lateness = 0;             // kLatePacket for each packet that came too late, less 1 a block
 };
 
 // Where the playout stands at one decision.

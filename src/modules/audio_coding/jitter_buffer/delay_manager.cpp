@@ -114,7 +114,8 @@ int DelayManager::CalculateTargetLevel(int iat_packets, bool late) {
 void DelayManager::UpdateCumulativeSums(int packet_len_ms, uint16_t sequence_number) {
   const int64_t iat_packets_q8 = int64_t{packet_iat_count_ms_} * 256 / packet_len_ms;
   const int64_t sum = iat_cumulative_sum_ + iat_packets_q8 -
-                      int64_t{sequence_number - last_seq_no_} * 256 - kCumulativeSumDrift;
+                      int64_t{static_cast<int16_t>(sequence_number - last_seq_no_)} * 256 -
+                      kCumulativeSumDrift;
   iat_cumulative_sum_ = static_cast<int>(std::clamp<int64_t>(sum, 0, 1 << 28));
   if (iat_cumulative_sum_ > max_iat_cumulative_sum_) {
     max_iat_cumulative_sum_ = iat_cumulative_sum_;

@@ -65,7 +65,7 @@ class JitterBuffer {
     int32_t max_packets_in_buffer = 150;
     int32_t max_delay_ms = 2000;
     int32_t background_noise_mode = 2;
-    int32_t recap_max_packets = 250;
+    int32_t recap_max_packets = 400;  // 4 s of 10 ms
     int32_t recap_seconds = 4;
   };
 

@@ -66,8 +66,12 @@ int JitterBufferImpl::InsertPacketInternal(const RTPHeader& rtp_header, const ui
 
   const bool redundant_copy = rtp_header.payloadType & kRedundantCopyFlag;
   const uint8_t payload_type = rtp_header.payloadType & 0x7F;
-  const bool starts_over = first_packet_ || rtp_header.ssrc != ssrc_;
   if (redundant_copy && first_packet_) return kNoError;
+  bool starts_over = first_packet_ || rtp_header.ssrc != ssrc_;
+  if (!redundant_copy && !is_sync && !starts_over && HasStartedAgain(rtp_header.timestamp)) {
+    starts_over = true;
+    duplicate_table_.fill(kNoTimestamp);
+  }
 
   // From here on time counts output samples, also for codecs with an RTP clock of another rate.
   uint32_t timestamp = rtp_header.timestamp;
@@ -110,6 +114,8 @@ int JitterBufferImpl::InsertPacketInternal(const RTPHeader& rtp_header, const ui
   }
   if (starts_over) {
     StartStream(rtp_header.ssrc, main_payload_type, timestamp, frame_index);
+    newest_rtp_timestamp_ = rtp_header.timestamp;
+    packets_behind_ = 0;
   }
   if (!is_sync) rtcp_.Update(static_cast<uint16_t>(frame_index), timestamp, receive_timestamp);
 
@@ -183,6 +189,17 @@ bool JitterBufferImpl::IsOtherSpeechCodec(uint8_t payload_type) const {
 bool JitterBufferImpl::IsStereo(uint8_t payload_type) {
   const AudioDecoder* decoder = decoder_database_.GetDecoder(payload_type);
   return sync_buffer_->Channels() > 1 || (decoder && decoder->channels() > 1);
+}
+
+// A sender that began anew under its old name counts from where it once was, and everything that it
+// sends would be too late.
+bool JitterBufferImpl::HasStartedAgain(uint32_t rtp_timestamp) {
+  constexpr int32_t kWellBehind = 1600;
+  constexpr int kPackets = 21;
+  const int32_t behind = static_cast<int32_t>(newest_rtp_timestamp_ - rtp_timestamp);
+  if (behind < 0) newest_rtp_timestamp_ = rtp_timestamp;
+  packets_behind_ = behind > kWellBehind ? packets_behind_ + 1 : 0;
+  return packets_behind_ >= kPackets;
 }
 
 // False for a duplicate, which ends here.
@@ -321,7 +338,9 @@ void JitterBufferImpl::UpdateDelayStatistics(uint32_t timestamp, uint16_t frame_
       delay_manager_.SetPacketAudioLength(static_cast<int>(int64_t{packet_length} * 1000 / fs_hz_));
     }
     if (!new_codec_) {
-      delay_manager_.Update(frame_index, timestamp, fs_hz_, IsLate(timestamp, timestamp_));
+      const bool late = IsLate(timestamp, timestamp_);
+      if (late) state.lateness += StreamState::kLatePacket;
+      delay_manager_.Update(frame_index, timestamp, fs_hz_, late);
     }
   } else if (last_packet == -1) {
     // The first speech after a pause says nothing about the network.

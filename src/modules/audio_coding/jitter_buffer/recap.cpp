@@ -192,6 +192,9 @@ void Recap::InsertPacket(const RTPHeader& rtp_header, uint32_t internal_timestam
   }
   if (!state.InHistory(internal_timestamp)) return;
   state.slots[internal_timestamp / state.step % state.used_slots] = {true, internal_timestamp};
+  int count, capacity;
+  state.packets.BufferStat(&count, &capacity);
+  if (count >= capacity) state.packets.DiscardNextPacket();  // else all would go
   state.packets.InsertPacket(std::move(packet));
 }
 

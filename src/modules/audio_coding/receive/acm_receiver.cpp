@@ -269,8 +269,9 @@ int32_t AcmReceiver::DecodeBlock(int32_t desired_freq_hz, AudioFrame* frame) {
   JitterBufferOutputType type = kOutputNormal;
   if (jitter_buffer_->GetAudio(kMaxDataSizeSamples, audio_buffer_, &samples_per_channel, &channels,
                                &type) != 0) {
+    // The block is good all the same: concealment after a damaged payload, silence otherwise.
     ENGINE_LOG(kLogError) << "\"AcmReceiver::GetAudio\" failed: JitterBuffer Failed.";
-    return -1;
+    if (samples_per_channel <= 0 || channels <= 0) return -1;
   }
 
   int rate_hz = samples_per_channel * 100;

@@ -54,14 +54,21 @@ int32_t ACMG722::InternalEncode(uint8_t* bitstream, int32_t) {
   return 2 * bytes;
 }
 
+// The encoder of every variant runs at 16 kHz, as all peers expect. What is sampled faster seems
+// slow to it: it must not take that for speech, and gets more packets a second than it believes.
+int32_t ACMOpus::SetRealTimeBitRate(int32_t rate, int32_t clock_hz) {
+  return Opus_SetBitRate(encoder_.get(), static_cast<int32_t>(int64_t{rate} * 16000 / clock_hz));
+}
+
 int32_t ACMOpus::InternalInitEncode(const ACMCodecParams& params) {
+  const int32_t clock_hz = params.codec_inst.plfreq;
   encoder_.reset();
   OpusEncInst* instance = nullptr;
-  if (Opus_EncoderCreate(&instance, params.codec_inst.channels, 0) < 0) {
+  if (Opus_EncoderCreate(&instance, params.codec_inst.channels, clock_hz > 16000 ? 1 : 0) < 0) {
     return Fail("Encoder creation failed for Opus");
   }
   encoder_.reset(instance);
-  if (Opus_SetBitRate(instance, params.codec_inst.rate) < 0) {
+  if (SetRealTimeBitRate(params.codec_inst.rate, clock_hz) < 0) {
     return Fail("Setting initial bitrate failed for Opus");
   }
   return 0;
@@ -78,7 +85,7 @@ int32_t ACMOpus::InternalEncode(uint8_t* bitstream, int32_t capacity) {
 int32_t ACMOpus::SetBitRateSafe(int32_t rate) {
   if (rate < 6000 || rate > 510000) return Fail("SetBitRateSafe: Invalid rate Opus");
   encoder_params_.codec_inst.rate = rate;
-  return Opus_SetBitRate(encoder_.get(), rate) < 0 ? -1 : 0;
+  return SetRealTimeBitRate(rate, encoder_params_.codec_inst.plfreq) < 0 ? -1 : 0;
 }
 
 }  // namespace OrvanRTC

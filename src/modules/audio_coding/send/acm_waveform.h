@@ -53,6 +53,8 @@ class ACMOpus : public ACMGenericCodec {
   int32_t SetBitRateSafe(int32_t rate) override;
 
  private:
+  int32_t SetRealTimeBitRate(int32_t rate, int32_t clock_hz);
+
   OpusEncHandle encoder_;
 };
 

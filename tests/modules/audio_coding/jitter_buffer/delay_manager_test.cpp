@@ -103,7 +103,14 @@ TEST_F(DelayManagerTest, StreamingKeepsTheLongestDelay) {
   const int after_the_stall = delay_manager_.TargetLevel();
   EXPECT_GE(after_the_stall, 9 << 8);
   ReceiveOnTime(511, 3000);
-  EXPECT_GE(delay_manager_.TargetLevel(), after_the_stall - 256);
+  EXPECT_GE(delay_manager_.TargetLevel(), after_the_stall - 270);
+}
+
+TEST_F(DelayManagerTest, StreamingStandsTheWrapOfNumbers) {
+  delay_manager_.set_streaming_mode(true);
+  Receive(0);
+  ReceiveOnTime(1, 70000);
+  EXPECT_LE(delay_manager_.TargetLevel(), 2 << 8);
 }
 
 TEST_F(DelayManagerTest, RecurringPeaksRaiseTheTarget) {

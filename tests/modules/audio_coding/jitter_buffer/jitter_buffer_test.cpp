@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <functional>
+#include <map>
 #include <set>
 #include <thread>
 
@@ -123,6 +124,43 @@ TEST(JitterBufferTest, BurstsAndReorderingCostDelayAndNoSpeech) {
   talker.buffer->NetworkStatistics(&report);
   EXPECT_GE(report.preferred_buffer_size_ms, 60);
   EXPECT_TRUE(HeardUnchanged(talker.heard(), talker.speech(), 2 * 16000));
+}
+
+// Two lines in turn, or neighbours that changed places.
+TEST(JitterBufferTest, DelayGrowsWhenEverySecondPacketIsLate) {
+  for (const int late_ms : {20, 30, 40, 60, 80}) {
+    for (const int which : {0, 1}) {
+      Talker talker(RecordedSpeech("en", 5));
+      std::multimap<int, int> under_way;
+      for (int frame = 0; frame < 260; ++frame) {
+        under_way.emplace(20 * frame + (frame % 2 == which ? late_ms : 0), frame);
+      }
+      int concealed = 0;  // blocks of 10 ms
+      for (int time = 0; time < 5000; time += 10) {
+        for (; under_way.begin()->first <= time; under_way.erase(under_way.begin())) {
+          talker.Send(under_way.begin()->second);
+        }
+        talker.Play();
+        concealed += talker.output_type == kOutputPLC;
+      }
+      EXPECT_LE(concealed, 20) << late_ms << " ms";
+    }
+  }
+}
+
+TEST(JitterBufferTest, ASenderThatStartsAgainIsHeardSoon) {
+  for (const int sent_before : {30, 100, 500}) {
+    Talker talker(std::vector<int16_t>(16000, 1000));
+    int last_unheard = 0;
+    for (int frame = 0; frame < sent_before + 500; ++frame) {
+      talker.Send(frame < sent_before ? frame : frame - sent_before);
+      for (int block = 0; block < 2; ++block) {
+        talker.Play();
+        if (talker.output_type != kOutputNormal) last_unheard = frame;
+      }
+    }
+    EXPECT_LE(last_unheard, sent_before + 25) << sent_before;
+  }
 }
 
 // Whoever listens to a stream wants no gaps and does not mind the delay.

@@ -110,6 +110,17 @@ TEST_F(RecapTest, EndsAtTheLivePointAndKeepsOnlyTheLastSeconds) {
   EXPECT_EQ(std::count(slots.begin(), slots.end(), 1), 0);
 }
 
+TEST_F(RecapTest, AFullStoreLosesTheOldestOnly) {
+  const std::vector<int16_t> speech(160, 1000);
+  std::vector<uint8_t> payload(320);
+  Pcm16b_Encode(speech.data(), 160, payload.data());
+  uint32_t timestamp = 0;
+  for (int packet = 0; packet < 260; ++packet, timestamp += 160) {
+    Insert(payload, kSpeechType, timestamp);
+  }
+  EXPECT_GT(Replay(timestamp).size(), 16000u);  // of 2.5 s, played faster
+}
+
 TEST_F(RecapTest, ChimesForTheFirstMoment) {
   InsertSpeech(std::vector<int16_t>(2 * 16000, 0), 0);
   const std::vector<int16_t> replay = Replay(2 * 16000);
