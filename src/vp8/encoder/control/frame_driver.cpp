@@ -310,9 +310,9 @@ int vp8_get_compressed_data(vp8_comp* cpi, vp8_compressed_frame* frame, uint8_t*
   *frame = {};
   if (!cpi || !cpi->configured) return -1;
   vp8_wait_for_loop_filter(cpi);
-  const vp8_lookahead_entry* const entry = vp8_lookahead_pop(cpi->lookahead);
+  vp8_lookahead_entry* const entry = vp8_lookahead_pop(cpi->lookahead);
   if (!entry) return -1;
-  cpi->unscaled_source = const_cast<yv12_buffer_config*>(&entry->img);
+  cpi->unscaled_source = &entry->img;
   frame->start = entry->ts_start;
   frame->end = entry->ts_end;
 
