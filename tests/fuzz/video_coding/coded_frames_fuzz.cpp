@@ -231,5 +231,37 @@ TEST(CodedFramesFuzz, PicturesComeBackAfterH264FramesMadeByHand) {
   ExpectRecovery(1, H264Frames());
 }
 
+// Every frame of a whole engine is damaged for some time, a second by default; FUZZ_FRAMES says how
+// many.
+TEST(CodedFramesFuzz, PicturesComeBackAfterDamagedFrames) {
+  std::vector<Bytes> h264_frames;
+  H264Trial trial;
+  trial.clip = "black";  // each frame is one packet
+  trial.pictures = 20;
+  trial.decode = false;
+  trial.on_picture = [&](const h264enc_t&, std::span<const uint8_t> unit) {
+    h264_frames.emplace_back(unit.begin(), unit.end());
+  };
+  Judge(trial);
+  TickTime::SetSource(nullptr);
+  const std::vector<Bytes> frames_of[] = {VP8FramesOfOneReference(20, 1), h264_frames};
+
+  std::mt19937 random(static_cast<uint32_t>(FuzzSetting("FUZZ_SEED", 1)));
+  for (const int codec : {0, 1}) {
+    VideoLoop loop(R"("standardVP8": false, "videoCodecIndex": )" + std::to_string(codec));
+    Replacer replacer(&loop);
+    ASSERT_EQ(loop.engine->init(), 0);
+    loop.Begin();
+    ASSERT_TRUE(ShowsPictures(&loop, 40, 5000));
+    const std::vector<Bytes>& frames = frames_of[codec];
+    for (uint64_t left = FuzzSetting("FUZZ_FRAMES", 30); left > 0; --left) {
+      replacer.Replace(Damaged(frames[random() % frames.size()], random));
+      while (!replacer.Done()) ShowsPictures(&loop, 0, 33);
+    }
+    EXPECT_TRUE(ShowsPictures(&loop, 200, 2000)) << codec;
+  }
+  EXPECT_LT(UsedMemoryKb(), kMostMemoryKb);
+}
+
 }  // namespace
 }  // namespace OrvanRTC
