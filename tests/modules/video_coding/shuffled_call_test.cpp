@@ -80,7 +80,7 @@ class User final : public HostVideoTransport, public HostEventHandler, public Vi
       if (!network_.Receive(&packet, 20)) {
         char byte;  // nothing came, or there is no network any more
         stop_ = recv(socket_, &byte, 1, MSG_PEEK | MSG_DONTWAIT) == 0;
-      } else if (packet.is_message) {
+      } else if (packet.kind == PacketKind::kMessage) {
         video_->receiveNetMessage(packet.from, packet.data, packet.length);
       } else {
         packet.video.data = packet.data;
@@ -101,7 +101,7 @@ class User final : public HostVideoTransport, public HostEventHandler, public Vi
   }
   int32_t SendVideoMessage(uint32_t, const uint8_t* data, uint32_t length) override {
     NetworkPacket packet;
-    packet.is_message = true;
+    packet.kind = PacketKind::kMessage;
     return Send(&packet, data, length) ? static_cast<int32_t>(length) : 0;
   }
   bool OnRenderVideoFrame(uint32_t, VideoFrameInfo* frame) override {
@@ -184,7 +184,7 @@ SentPictures ShuffleAndLoseOne(const int (&sockets)[2], double seconds) {
       Delivery delivery{sockets[1 - from], {}, 0};
       while ((delivery.size = recv(sockets[from], &delivery.packet, sizeof(delivery.packet),
                                    MSG_DONTWAIT)) > 0) {
-        if (from == 0 && !delivery.packet.is_message) {
+        if (from == 0 && delivery.packet.kind != PacketKind::kMessage) {
           sent.Note(delivery.packet);
           if (now > loss && !std::exchange(lost, true)) continue;
         }

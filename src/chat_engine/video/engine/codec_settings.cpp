@@ -2,12 +2,14 @@
 // encoder asks for.
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "chat_engine/audio/che_video_sync.h"
 #include "chat_engine/video/engine/video_engine_impl.h"
 #include "engine_profile/engine_profile.h"
 #include "modules/vbfec/back_channel/bc_manager.h"
 #include "system_wrappers/clock.h"
+#include "system_wrappers/tick_time.h"
 
 namespace OrvanRTC {
 namespace {
@@ -193,12 +195,19 @@ int32_t VideoEngineImpl::setMaxVideoBitrate(int32_t bits_per_second) {
 
 int32_t VideoEngineImpl::setRemoteLowStreamRequest(uint32_t uid, int32_t value) {
   GetCodingModule(uid, false, -1, -1);  // the request may come before the user's first packet
+  const bool leaves_main = value == 1 && codec_index_ == 1 && CustomCodecModeFlag;
+  bool returns = false;
   {
     const ParticipantManager::Held participant = ParticipantManager::Instance().GetParticipant(uid);
     if (!participant) return -1;
     participant->low_stream_request = value;
+    participant->low_stream_since_ms = TickTime::NowMs();
+    returns = std::exchange(participant->back_channel_dropped, leaves_main) && !leaves_main;
   }
   unpacker_->SetUserLowStreamRequest(uid, value);
+  // The main stream must not wait for reports that will not come.
+  if (leaves_main) sending_module_->RemoveStream(uid);
+  if (returns) unpacker_->ResetUserBackChannel(uid);
   if (!large_group_ && value != 0) {
     trace_.Info("low bit rate stream requested - send Multi Streams");
     single_stream_ = false;

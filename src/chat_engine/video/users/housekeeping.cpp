@@ -12,6 +12,7 @@ namespace {
 constexpr int64_t kSilenceMs = 4000;
 constexpr int64_t kUnaskedSilenceMs = 8000;  // of a back channel whose user takes the main stream
 constexpr int64_t kPeriodicKeyFrameMs = 30000;
+constexpr int64_t kLastReportsMs = 1000;
 constexpr int32_t kH264 = 1;  // codec index
 
 }  // namespace
@@ -52,8 +53,10 @@ void VideoEngineImpl::CheckBackChannel(uint32_t uid, int64_t now_ms) {
   bool was_silent = false;
   if (const auto participant = participants_.GetParticipant(uid)) {
     const int32_t request = participant->low_stream_request;
-    silent = (silence_ms > kSilenceMs && request == 1) ||
-             (silence_ms > kUnaskedSilenceMs && request == 0);
+    // The last reports on the main stream still come in after the request for the other one.
+    const bool just_left = last_report_ms - participant->low_stream_since_ms < kLastReportsMs;
+    silent = (request == 1 && (silence_ms > kSilenceMs || just_left)) ||
+             (request == 0 && silence_ms > kUnaskedSilenceMs);
     was_silent = participant->back_channel_dropped;
     participant->back_channel_dropped = silent;
   }

@@ -44,6 +44,7 @@ struct Participant {
   int32_t wanted_stream = -1;
   int32_t wanted_stream_repeats = 0;
   int32_t low_stream_request = 0;     // the user asked this end for its low stream
+  int64_t low_stream_since_ms = 0;    // when
   bool back_channel_dropped = false;  // the encoder does not listen to the user for now
 };
 

@@ -127,7 +127,10 @@ TEST_F(HousekeepingTest, EncoderTurnsFromUsersWhoDoNotReport) {
     SCOPED_TRACE(testing::Message() << test.low_stream_request << " " << test.silence_ms);
     const uint32_t uid = 7 + static_cast<uint32_t>(&test - cases);
     loop_->engine->setRemoteLowStreamRequest(uid, test.low_stream_request);
+    EXPECT_EQ(dropped(uid), test.low_stream_request == 1) << "its last reports do not count";
+    now_ms += 1000;
     ReceiveReport(uid);
+    loop_->engine->checkRemoteUsers();
     now_ms += test.silence_ms;
     ReceiveVideo(uid);
     loop_->engine->checkRemoteUsers();
