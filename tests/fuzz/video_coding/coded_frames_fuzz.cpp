@@ -189,6 +189,7 @@ class Replacer {
         encoder_.Encode(std::exchange(next_, {}), reader.Read32(), replaced_, 0));
     packet->data.resize(kMaxFecPacketSize);
     packet->data.resize(encoder_.GetPacket(packet->data, 0));
+    packet->info.data = packet->data.data();
     packet->info.length = static_cast<uint16_t>(packet->data.size());
     return true;
   }
