@@ -87,7 +87,10 @@ void DelayManager::UpdateHistogram(int iat_packets) {
     bin += signed_change;
     error += signed_change;
   }
-  iat_factor_ += (kIatFactor - iat_factor_) >> 2;
+  // The first packets count most. A running mean follows, which soon forgets a hiccup among them.
+  histogram_packets_ = std::min(histogram_packets_ + 1, 32768);
+  iat_factor_ = std::min(iat_factor_ + ((kIatFactor - iat_factor_) >> 2),
+                         32768 - 32768 / (histogram_packets_ + 1));
 }
 
 int DelayManager::CalculateTargetLevel(int iat_packets, bool late) {
@@ -161,7 +164,7 @@ void DelayManager::Reset() {
   streaming_mode_ = false;
   peak_detector_.Reset();
   ResetHistogram();
-  iat_factor_ = 0;
+  iat_factor_ = histogram_packets_ = 0;
   packet_iat_count_ms_ = 0;
   max_timer_ms_ = 0;
   iat_cumulative_sum_ = 0;

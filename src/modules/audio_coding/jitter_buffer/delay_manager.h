@@ -58,6 +58,7 @@ class DelayManager {
   const int max_packets_in_buffer_;
   IATVector iat_vector_;
   int iat_factor_ = 0;  // Q15
+  int histogram_packets_ = 0;
   int packet_iat_count_ms_ = 0;
   int base_target_level_ = 4;
   int target_level_ = 4 << 8;

@@ -15,9 +15,9 @@ namespace OrvanRTC {
 namespace {
 
 // Brings a channel back to full level within 32 ms.
-void RampUp(int step, int16_t* factor, int16_t* samples, int length) {
+void RampUp(int step, int16_t* factor, int16_t* samples, int length, int stride = 1) {
   int current = *factor;
-  for (int i = 0; i < length; ++i) {
+  for (int i = 0; i < length; i += stride) {
     samples[i] = static_cast<int16_t>((samples[i] * current + 8192) >> 14);
     current = std::min(current + step, 16384);
   }
@@ -61,6 +61,14 @@ int Normal::Process(const int16_t* decoded, int length, Modes last_mode,
     }
   }
   return length;
+}
+
+void Normal::ContinueRamp(int16_t* decoded, int length, int channels,
+                          int16_t* external_mute_factors) const {
+  for (int i = 0; i < channels; ++i) {
+    if (external_mute_factors[i] >= 16384) continue;
+    RampUp(64 / fs_mult_, &external_mute_factors[i], decoded + i, length - i, channels);
+  }
 }
 
 void Normal::JoinToConcealment(int16_t* external_mute_factors, AudioMultiVector* output) {

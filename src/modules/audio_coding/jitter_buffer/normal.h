@@ -21,6 +21,9 @@ class Normal {
   // length counts the samples of all channels and is returned; output must be empty.
   int Process(const int16_t* decoded, int length, Modes last_mode, int16_t* external_mute_factors,
               AudioMultiVector* output);
+  // After concealment the level rises for a while, also through samples that are stretched instead.
+  void ContinueRamp(int16_t* decoded, int length, int channels,
+                    int16_t* external_mute_factors) const;
 
  private:
   void JoinToConcealment(int16_t* external_mute_factors, AudioMultiVector* output);

@@ -84,7 +84,11 @@ int JitterBufferImpl::InsertPacketInternal(const RTPHeader& rtp_header, const ui
     timestamp = timestamp_scaler_.ToInternal(timestamp, codec_type);
     *internal_timestamp = timestamp;
   }
-  const uint32_t frame_index = timestamp / decoder_frame_length_;
+  // Frames are numbered on when the timestamps wrap.
+  if (!redundant_copy) {
+    unwrapped_timestamp_ += static_cast<int32_t>(timestamp - unwrapped_timestamp_);
+  }
+  const auto frame_index = static_cast<uint32_t>(unwrapped_timestamp_ / decoder_frame_length_);
   // A placeholder has not arrived: the packet itself may still come and take its place.
   if (!redundant_copy && !is_sync &&
       !CountArrival(rtp_header.sequenceNumber, payload_type, timestamp, starts_over)) {

@@ -135,6 +135,8 @@ void JitterBufferImpl::ReturnToSyncBuffer(int borrowed) {
 
 int JitterBufferImpl::DoAccelerate(const Step& step) {
   const int channels = sync_buffer_->Channels();
+  normal_->ContinueRamp(decoded_buffer_.data(), step.decoded_length, channels,
+                        mute_factor_array_.data());
   const int decoded_samples = step.decoded_length / channels;
   int error = kNoError;
   if (vad_.activity_class() == PostDecodeVad::kNoSpeech &&
@@ -168,6 +170,8 @@ int JitterBufferImpl::DoAccelerate(const Step& step) {
 }
 
 int JitterBufferImpl::DoPreemptiveExpand(const Step& step) {
+  normal_->ContinueRamp(decoded_buffer_.data(), step.decoded_length, sync_buffer_->Channels(),
+                        mute_factor_array_.data());
   int error = kNoError;
   if (InsertComfortNoise(step.decoded_length)) {
     last_mode_ = kModePreemptiveExpandLowEnergy;

@@ -106,6 +106,16 @@ TEST_F(DelayManagerTest, StreamingKeepsTheLongestDelay) {
   EXPECT_GE(delay_manager_.TargetLevel(), after_the_stall - 270);
 }
 
+TEST_F(DelayManagerTest, AHiccupAtTheStartIsSoonForgotten) {
+  Receive(0);
+  ReceiveOnTime(1, 5);
+  Wait(300);
+  for (int packet = 6; packet < 21; ++packet) Receive(packet);
+  EXPECT_GE(TargetPackets(), 10);
+  ReceiveOnTime(21, 150);
+  EXPECT_LE(TargetPackets(), 2);
+}
+
 TEST_F(DelayManagerTest, StreamingStandsTheWrapOfNumbers) {
   delay_manager_.set_streaming_mode(true);
   Receive(0);

@@ -73,6 +73,9 @@ TEST(JitterBufferTest, RegularPacketsAreHeardUnchanged) {
     EXPECT_EQ(talker.Play(), 0);
   }
   EXPECT_TRUE(HeardUnchanged(talker.heard(), talker.speech(), 2 * 16000));
+  RtcpStatistics report;
+  talker.buffer->GetRtcpStatistics(&report);
+  EXPECT_EQ(report.cumulative_lost, 0u);  // although timestamps have wrapped
 }
 
 TEST(JitterBufferTest, EveryTenthPacketIsConcealedAndReported) {
@@ -161,6 +164,35 @@ TEST(JitterBufferTest, ASenderThatStartsAgainIsHeardSoon) {
     }
     EXPECT_LE(last_unheard, sent_before + 25) << sent_before;
   }
+}
+
+TEST(JitterBufferTest, SoundRisesEvenlyAfterAStall) {
+  std::vector<int16_t> hum(160);  // fills a packet with two periods
+  for (int i = 0; i < 160; ++i) hum[i] = static_cast<int16_t>(i % 80 * 100 - 4000);
+  uint8_t payload[320];
+  Pcm16b_Encode(hum.data(), 160, payload);
+  int clicks = 0;
+  for (int stall = 10; stall < 70; ++stall) {  // blocks of 10 ms
+    const auto buffer = JitterBuffer::Create({});
+    buffer->RegisterPayloadType(kDecoderPCM16Bwb, kOther);
+    int sent = 0;
+    int64_t loudest = 0;
+    bool falls = false;
+    for (int time = 0; time < 400; ++time) {
+      const bool stalled = time >= 200 && time < 200 + stall;
+      for (; !stalled && sent <= time; ++sent) {
+        buffer->InsertPacket(Header(kOther, sent, 160 * sent), payload, 320, 0);
+      }
+      std::vector<int16_t> output(3840);
+      int samples, channels;
+      ASSERT_EQ(buffer->GetAudio(3840, output.data(), &samples, &channels, nullptr), 0);
+      if (time < 200 + stall) continue;
+      falls |= 2 * Energy(output) < loudest;
+      loudest = std::max(loudest, Energy(output));
+    }
+    clicks += falls;
+  }
+  EXPECT_EQ(clicks, 0);
 }
 
 // Whoever listens to a stream wants no gaps and does not mind the delay.
