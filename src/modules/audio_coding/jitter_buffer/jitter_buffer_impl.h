@@ -246,8 +246,8 @@ class JitterBufferImpl : public JitterBuffer {
   int dtx_mode_ = 0;
   uint16_t newest_sequence_number_ = 0;
   uint32_t newest_rtp_timestamp_ = 0;
-  int64_t unwrapped_timestamp_ = 0;  // internal, of the newest packet; goes on when they wrap
-  int packets_behind_ = 0;           // in a row, while none was played
+  int64_t unwrapped_timestamp_ = int64_t{1} << 32;  // internal, of the last packet; above 0
+  int packets_behind_ = 0;                          // in a row, while none was played
   int repeated_sequence_count_ = 0;  // negative for one packet after a row of repetitions
   int repeat_threshold_ = 32;
   int packet_span_samples_ = 0;
