@@ -35,7 +35,7 @@ bool IsValid(const VideoCodec* settings, int32_t cores) {
 
 vid_image_t ImageOf(const I420VideoFrame& picture) {
   vid_image_t image;
-  // The encoder only reads it.
+  // The encoder denoises small pictures where they are; nobody else needs them any more.
   const auto samples = [&](PlaneType plane) { return const_cast<uint8_t*>(picture.Buffer(plane)); };
   vid_img_wrap(&image, VID_IMG_FMT_I420, static_cast<uint32_t>(picture.Width()),
                static_cast<uint32_t>(picture.Height()), 1, samples(kYPlane));
