@@ -43,6 +43,7 @@ h264_param_t Record() {
 }
 
 struct Result {
+  std::vector<uint8_t> stream;
   std::vector<int> intra;                 // numbers of intra pictures
   std::map<int, int> quantisers;          // of the last slice of each type
   std::map<int64_t, DrawnPicture> coded;  // by the time when they are shown
@@ -82,6 +83,7 @@ Result CodeAndDecode(const h264_param_t& param, const Film& film) {
     if (size <= 0 && i >= kPictures) break;
     if (size <= 0) continue;
     ++result.types[out.i_type];
+    result.stream.insert(result.stream.end(), nal->p_payload, nal->p_payload + size);
     result.quantisers[out.i_type] = h->sh.i_qp;
     if (h264_is_intra_type(out.i_type)) result.intra.push_back(static_cast<int>(out.i_pts / 10));
     EXPECT_GT(out.i_dts, last_dts);
@@ -168,6 +170,17 @@ TEST(H264BPictures, AreShownWhereTheyBelong) {
         }
       }
     }
+  }
+}
+
+TEST(H264BPictures, AreTheSameBytesOnEveryProcessor) {
+  for (const int subpel_refine : {2, 9}) {
+    h264_param_t param = Record();
+    param.analyse.i_subpel_refine = subpel_refine;
+    param.i_bframe_pyramid = 2;
+    const std::vector<uint8_t> expected = CodeAndDecode(param, Drawn("pan")).stream;
+    param.cpu = 0;
+    EXPECT_TRUE(CodeAndDecode(param, Drawn("pan")).stream == expected) << subpel_refine;
   }
 }
 

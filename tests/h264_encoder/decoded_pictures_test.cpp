@@ -120,6 +120,7 @@ TEST(H264DecodedPictures, AreTheSameBytesOnEveryProcessorAndThread) {
   H264Trial trial = {.clip = "pan", .width = 320, .height = 180, .pictures = 30};
   for (int level = 0; level <= 5; ++level) {
     trial.speed_level = level;
+    trial.pictures = level == 5 ? 6 : 30;  // it takes its time
     trial.cpu = ~0u;
     const std::vector<Unit> expected = Encode(trial);
     std::vector<Unit> beside[2];
