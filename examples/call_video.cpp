@@ -124,6 +124,13 @@ int32_t CallVideo::SendVideoPacket(const OrvanRTC::VideoPacketInfo* info) {
   if (info->stream != 1 && last_picture_.exchange(info->frame_number) != info->frame_number) {
     ++pictures_sent_;
   }
+  if (trace_) {
+    char text[120];
+    snprintf(text, sizeof(text), "host: frame %u of stream %d, kind %d, packet %d of %d: %u bytes",
+             info->frame_number, info->stream, info->frame_kind, info->packet_index + 1,
+             info->packet_count, info->length);
+    trace_->AddTraceText(1, 0, 0, text);
+  }
   Queue(packet);
   return 0;
 }

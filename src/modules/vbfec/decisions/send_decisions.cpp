@@ -13,6 +13,7 @@ namespace {
 // Of the rate that the link carries, the video takes nine tenths: 900 bit/s of each kbit/s.
 constexpr int32_t kVideoShare = 900;
 constexpr int32_t kHighestRate = INT32_MAX / kVideoShare;
+constexpr int64_t kFullQueueMs = 250;
 
 // Small pictures need no more than this, however wide the link.
 struct SizeLimit {
@@ -138,6 +139,9 @@ void SendDecisions::FollowDelay() {
     } else if (queued_ms > 100) {
       rate -= rate / 128;
     }
+  } else if (queued_ms > kFullQueueMs) {
+    // The averages follow only whole frames, and a link that has become narrow lets none through.
+    rate = std::min<int64_t>(rate, bandwidth_);
   }
   max_video_bandwidth_ = SaturateToInt32(rate);
 }

@@ -14,6 +14,8 @@ constexpr int32_t kLargePicture = 921600;  // pixels
 constexpr int64_t kTimeoutMs = 320;
 constexpr int64_t kTimeoutOfLargePicturesMs = 450;
 constexpr int64_t kTimeoutOnceConfirmedMs = 2000;
+// Nothing confirmed is left: the picture stands still, on a link that is probably full.
+constexpr int64_t kTimeoutAfterLossMs = 640;
 constexpr int32_t kUnconfirmedKbps = 128;
 constexpr int32_t kUnconfirmedFecLevel = 1;  // the strongest
 constexpr int64_t kPauseMs = 5000;           // of the pictures, without receivers
@@ -177,7 +179,7 @@ void H264CallControl::OnCoded(const CodedPicture& picture, int64_t now_ms, bool 
   }
   if (!connected_) return;
   connected_ = references_left;
-  if (connected_) confirmation_timeout_ms_ = kTimeoutOnceConfirmedMs;
+  confirmation_timeout_ms_ = connected_ ? kTimeoutOnceConfirmedMs : kTimeoutAfterLossMs;
 }
 
 }  // namespace OrvanRTC
