@@ -17,7 +17,10 @@ namespace OrvanRTC {
 
 class RecordingLoop : public VideoLoop {
  public:
-  explicit RecordingLoop(const std::string& settings = "") : VideoLoop(settings) { engine->init(); }
+  explicit RecordingLoop(const std::string& settings = "") : VideoLoop(settings) {
+    engine->init();
+    engine->setCodecResolution(64, 48);  // pictures of few packets
+  }
 
   // The packets of one more picture, of which the user of the loop sees nothing.
   std::vector<LoopedPacket> Record(int32_t width, int32_t height, uint8_t luma) {
@@ -25,7 +28,7 @@ class RecordingLoop : public VideoLoop {
       std::lock_guard<std::mutex> guard(notes_lock_);
       recording_ = true;
     }
-    Push(width, height, luma);
+    PushInTime(width, height, luma);
     size_t count = 0;
     for (int i = 0; i < 300; ++i) {
       std::this_thread::sleep_for(std::chrono::milliseconds(10));

@@ -36,11 +36,6 @@ class VideoSending : public ::testing::Test, public HostVideoTransport {
     VideoPacketInfo info;
     std::vector<uint8_t> data;
   };
-  // A camera's pace: pictures that come faster than the codec's rate are left out.
-  void PushInTime(int32_t width, int32_t height) {
-    loop_->Push(width, height, 90);
-    std::this_thread::sleep_for(std::chrono::milliseconds(80));
-  }
   // All packets of the next frame.
   std::vector<Sent> TakeFrame() {
     std::unique_lock<std::mutex> guard(lock_);
@@ -63,7 +58,7 @@ TEST_F(VideoSending, DescribesEveryPacket) {
   Start();
   for (int frame = 0; frame < 3; ++frame) {
     SCOPED_TRACE(frame);
-    PushInTime(176, 144);
+    loop_->PushInTime(176, 144, 90);
     const std::vector<Sent> packets = TakeFrame();
     ASSERT_GT(packets.size(), 1u);
     for (size_t i = 0; i < packets.size(); ++i) {
@@ -149,13 +144,13 @@ TEST_F(VideoSending, SecondStreamLeavesOnlyWhenSomebodyWantsIt) {
 
 TEST_F(VideoSending, LostFrameBringsAKeyFrame) {
   Start();
-  PushInTime(32, 32);
+  loop_->PushInTime(32, 32, 90);
   EXPECT_EQ(TakeFrame()[0].info.frame_kind, 0);
-  PushInTime(32, 32);
+  loop_->PushInTime(32, 32, 90);
   EXPECT_EQ(TakeFrame()[0].info.frame_kind, 1);
   const std::vector<uint8_t> too_large(400000);  // more than 255 packets
   EXPECT_EQ(engine().SendData(kVideoFrameDelta, 127, 1, 1, too_large, nullptr, nullptr, 2, 0), -1);
-  PushInTime(32, 32);
+  loop_->PushInTime(32, 32, 90);
   EXPECT_EQ(TakeFrame()[0].info.frame_kind, 0);
 }
 
@@ -174,8 +169,7 @@ TEST(VideoPush, BringsEverySizeToTheCodecsAndRefusesWhatIsNone) {
     source.push(source.context, picture, 16384, 1, 0, 0);
     source.push(source.context, nullptr, 2, 2, 0, 0);
     source.push(nullptr, picture, 2, 2, 0, 0);
-    std::this_thread::sleep_for(std::chrono::milliseconds(80));
-    loop.Push(width, height, 77, 180);
+    loop.PushInTime(width, height, 77, 180);
     ++pictures;
     EXPECT_TRUE(loop.WaitFor([&] { return loop.pictures >= pictures; }));
     EXPECT_EQ(loop.pictures, pictures);

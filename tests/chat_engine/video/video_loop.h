@@ -66,6 +66,12 @@ class VideoLoop : public HostVideoTransport, public HostEventHandler, public Vid
         static_cast<size_t>(width * height + (width + 1) / 2 * ((height + 1) / 2) * 2), luma);
     source_.push(source_.context, picture.data(), width, height, rotation, TickTime::NowMs());
   }
+  // At a camera's pace: pictures that come faster than the codec's rate are left out.
+  void PushInTime(int32_t width, int32_t height, uint8_t luma, int32_t rotation = 0) {
+    std::this_thread::sleep_until(next_push_);
+    next_push_ = std::chrono::steady_clock::now() + std::chrono::milliseconds(80);
+    Push(width, height, luma, rotation);
+  }
   const ExternalVideoSource& source() const { return source_; }
 
   int Pictures() {
@@ -149,6 +155,7 @@ class VideoLoop : public HostVideoTransport, public HostEventHandler, public Vid
 
   const int users_;
   ExternalVideoSource source_{};
+  std::chrono::steady_clock::time_point next_push_;
   std::thread loop_;
   std::mutex lock_;
   std::condition_variable ready_, changed_;

@@ -67,6 +67,7 @@ class ReportedLoop : public VideoLoop {
 TEST(VideoStatistics, RecordsHoldTheCallAndStartAnew) {
   constexpr int kPictures = 10;
   ReportedLoop loop;
+  loop.engine->setCodecResolution(64, 48);
   loop.engine->checkRemoteUsers();
   EXPECT_TRUE(loop.TakeReports().empty()) << "the first one only begins to count";
   loop.engine->checkRemoteUsers();
@@ -76,7 +77,7 @@ TEST(VideoStatistics, RecordsHoldTheCallAndStartAnew) {
 
   loop.Begin();
   for (int i = 0; i < kPictures; ++i) {
-    loop.Push(64, 48, 50);
+    loop.PushInTime(64, 48, 50);
     EXPECT_TRUE(loop.WaitFor([&] { return loop.pictures == i + 1; }));
   }
   std::this_thread::sleep_for(std::chrono::milliseconds(50));
