@@ -54,11 +54,6 @@ void ListSads(KernelSubject& subject) {
   add("8x16", &Table::sad8x16, &Table::sad8x16x3, &Table::sad8x16x8, &Table::sad8x16x4d, {8, 16});
   add("8x8", &Table::sad8x8, &Table::sad8x8x3, &Table::sad8x8x8, &Table::sad8x8x4d, {8, 8});
   add("4x4", &Table::sad4x4, &Table::sad4x4x3, &Table::sad4x4x8, &Table::sad4x4x4d, {4, 4});
-  subject.Add(
-      "copy32xn", vp8_init_kernels, &Table::copy32xn, kCpuSse2, [](auto copy, KernelRun& run) {
-        const Block source(run, {32, 18}), dst(run, {32, 18});
-        run.Call(copy, source.samples, source.stride, dst.samples, dst.stride, run.Number(0, 18));
-      });
 }
 
 void ListVariances(KernelSubject& subject) {

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <initializer_list>
 
+#include "vp8/common/vid_image.h"
 #include "vp8/common/vid_memory.h"
 
 namespace OrvanRTC {
@@ -76,6 +77,20 @@ void CopyAndExtend(const Plane& from, const Plane& to, int border, int top, int 
 }
 
 }  // namespace
+
+yv12_buffer_config vp8_image_to_frame_buffer(const vid_image_t& img) {
+  yv12_buffer_config frame;
+  frame.y_buffer = img.planes[VID_PLANE_Y];
+  frame.u_buffer = img.planes[VID_PLANE_U];
+  frame.v_buffer = img.planes[VID_PLANE_V];
+  frame.y_width = frame.y_crop_width = static_cast<int32_t>(img.d_w);
+  frame.y_height = frame.y_crop_height = static_cast<int32_t>(img.d_h);
+  frame.uv_width = frame.uv_crop_width = static_cast<int32_t>((img.d_w + 1) / 2);
+  frame.uv_height = frame.uv_crop_height = static_cast<int32_t>((img.d_h + 1) / 2);
+  frame.y_stride = img.stride[VID_PLANE_Y];
+  frame.uv_stride = img.stride[VID_PLANE_U];
+  return frame;
+}
 
 int vp8_yv12_alloc_frame_buffer(yv12_buffer_config* buf, int width, int height, int border) {
   if (!buf) return -2;

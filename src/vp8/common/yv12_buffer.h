@@ -8,6 +8,8 @@
 
 namespace OrvanRTC {
 
+struct vid_image_t;
+
 constexpr int kVp8BorderInPixels = 32;  // of luma; half of it around chroma
 
 struct yv12_buffer_config {
@@ -33,6 +35,9 @@ struct yv12_buffer_config {
   int32_t frame_id = 0;
   int32_t acked = 0;  // the encoder's
 };
+
+// The image's own samples as a frame, without a border.
+yv12_buffer_config vp8_image_to_frame_buffer(const vid_image_t& img);
 
 // Negative when it fails. New memory is zeroed.
 int vp8_yv12_alloc_frame_buffer(yv12_buffer_config* buf, int width, int height, int border);

@@ -239,27 +239,11 @@ vid_image_t* GetFrame(vid_codec_priv_t* priv, vid_codec_iter_t* iter) {
   return &own->img;
 }
 
-// Over the caller's samples.
-yv12_buffer_config FrameOf(const vid_image_t& img) {
-  yv12_buffer_config frame;
-  frame.y_buffer = img.planes[VID_PLANE_Y];
-  frame.u_buffer = img.planes[VID_PLANE_U];
-  frame.v_buffer = img.planes[VID_PLANE_V];
-  frame.y_width = frame.y_crop_width = static_cast<int32_t>(img.d_w);
-  frame.y_height = frame.y_crop_height = static_cast<int32_t>(img.d_h);
-  frame.uv_width = frame.uv_crop_width = static_cast<int32_t>((img.d_w + 1) / 2);
-  frame.uv_height = frame.uv_crop_height = static_cast<int32_t>((img.d_h + 1) / 2);
-  frame.y_stride = img.stride[VID_PLANE_Y];
-  frame.uv_stride = img.stride[VID_PLANE_U];
-  frame.border = (frame.y_stride - frame.y_width) / 2;
-  return frame;
-}
-
 vid_codec_err_t SetReference(vid_codec_priv_t* priv, vid_codec_argument argument) {
   const auto* const reference = static_cast<const vid_ref_frame_t*>(argument.pointer);
   vp8d_comp* const pbi = Own(priv)->pbi;
   if (!reference || !pbi) return VID_CODEC_INVALID_PARAM;
-  yv12_buffer_config frame = FrameOf(reference->img);
+  yv12_buffer_config frame = vp8_image_to_frame_buffer(reference->img);
   frame.frame_id = reference->frame_id;
   return vp8dx_set_reference(pbi, reference->frame_type, &frame);
 }
@@ -268,7 +252,7 @@ vid_codec_err_t CopyReference(vid_codec_priv_t* priv, vid_codec_argument argumen
   auto* const reference = static_cast<vid_ref_frame_t*>(argument.pointer);
   vp8d_comp* const pbi = Own(priv)->pbi;
   if (!reference || !pbi) return VID_CODEC_INVALID_PARAM;
-  yv12_buffer_config frame = FrameOf(reference->img);
+  yv12_buffer_config frame = vp8_image_to_frame_buffer(reference->img);
   const vid_codec_err_t result = vp8dx_get_reference(pbi, reference->frame_type, &frame);
   if (result == VID_CODEC_OK) reference->frame_id = frame.frame_id;
   return result;

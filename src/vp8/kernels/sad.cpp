@@ -1,6 +1,5 @@
 // Plain forms of the sums of absolute differences.
 #include <cstdlib>
-#include <cstring>
 
 #include "vp8/kernels/variants.h"
 #include "vp8/kernels/vp8_kernels.h"
@@ -42,12 +41,6 @@ void SadX4(const uint8_t* source, int source_stride, const uint8_t* const refere
   }
 }
 
-void Copy32xN(const uint8_t* source, int source_stride, uint8_t* dst, int dst_stride, int rows) {
-  for (int row = 0; row < rows; ++row) {
-    std::memcpy(dst + row * dst_stride, source + row * source_stride, 32);
-  }
-}
-
 }  // namespace
 
 void vp8_init_sad(vp8_kernel_table* table) {
@@ -71,7 +64,6 @@ void vp8_init_sad(vp8_kernel_table* table) {
   table->sad8x16x4d = SadX4<8, 16>;
   table->sad8x8x4d = SadX4<8, 8>;
   table->sad4x4x4d = SadX4<4, 4>;
-  table->copy32xn = Copy32xN;
 }
 
 }  // namespace OrvanRTC

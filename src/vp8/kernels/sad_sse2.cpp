@@ -58,13 +58,6 @@ void SadX4(const uint8_t* source, int source_stride, const uint8_t* const refere
   Sads<width, height, 4>(source, source_stride, references, reference_stride, sads);
 }
 
-void Copy32xN(const uint8_t* source, int source_stride, uint8_t* dst, int dst_stride, int rows) {
-  for (int row = 0; row < rows; ++row, source += source_stride, dst += dst_stride) {
-    Store16(dst, Load16(source));
-    Store16(dst + 16, Load16(source + 16));
-  }
-}
-
 }  // namespace
 
 void vp8_init_sad_sse2(vp8_kernel_table* table) {
@@ -83,7 +76,6 @@ void vp8_init_sad_sse2(vp8_kernel_table* table) {
   table->sad8x16x4d = SadX4<8, 16>;
   table->sad8x8x4d = SadX4<8, 8>;
   table->sad4x4x4d = SadX4<4, 4>;
-  table->copy32xn = Copy32xN;
 }
 
 }  // namespace OrvanRTC

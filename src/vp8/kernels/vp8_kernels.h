@@ -103,8 +103,6 @@ struct vp8_kernel_table {
   vp8_sad_x3_fn sad16x16x3, sad16x8x3, sad8x16x3, sad8x8x3, sad4x4x3;
   vp8_sad_x8_fn sad16x16x8, sad16x8x8, sad8x16x8, sad8x8x8, sad4x4x8;
   vp8_sad_x4d_fn sad16x16x4d, sad16x8x4d, sad8x16x4d, sad8x8x4d, sad4x4x4d;
-  void (*copy32xn)(const uint8_t* source, int source_stride, uint8_t* dst, int dst_stride,
-                   int rows);
 
   vp8_variance_fn variance16x16, variance16x8, variance8x16, variance8x8, variance4x4;
   vp8_sub_pixel_variance_fn sub_pixel_variance16x16, sub_pixel_variance16x8, sub_pixel_variance8x16,

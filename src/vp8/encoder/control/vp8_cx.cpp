@@ -118,22 +118,6 @@ vid_codec_err_t vp8e_apply_config(vid_codec_priv_t* priv, const vid_codec_enc_cf
   return ApplySettings(own, extra);
 }
 
-// Over the image's own samples.
-yv12_buffer_config vp8e_image_to_frame_buffer(const vid_image_t& img) {
-  yv12_buffer_config frame;
-  frame.y_buffer = img.planes[VID_PLANE_Y];
-  frame.u_buffer = img.planes[VID_PLANE_U];
-  frame.v_buffer = img.planes[VID_PLANE_V];
-  frame.y_width = frame.y_crop_width = static_cast<int32_t>(img.d_w);
-  frame.y_height = frame.y_crop_height = static_cast<int32_t>(img.d_h);
-  frame.uv_width = frame.uv_crop_width = static_cast<int32_t>((img.d_w + 1) / 2);
-  frame.uv_height = frame.uv_crop_height = static_cast<int32_t>((img.d_h + 1) / 2);
-  frame.y_stride = img.stride[VID_PLANE_Y];
-  frame.uv_stride = img.stride[VID_PLANE_U];
-  frame.border = (frame.y_stride - static_cast<int32_t>(img.w)) / 2;
-  return frame;
-}
-
 const char* vp8e_validate_image(const vp8e_instance* own, const vid_image_t& img) {
   switch (img.fmt) {
     case VID_IMG_FMT_I420:
@@ -253,7 +237,7 @@ vid_codec_err_t EncodePicture(vp8e_instance* own, const vid_image_t& img, int64_
   };
   if (!cpi->configured) return VID_CODEC_MEM_ERROR;
   DenoiseSmallPicture(cpi, img);
-  const yv12_buffer_config source = vp8e_image_to_frame_buffer(img);
+  const yv12_buffer_config source = vp8_image_to_frame_buffer(img);
   const uint32_t frame_flags = own->next_frame_flags | (flags & VP8_EFLAG_FORCE_KEY);
   own->next_frame_flags = 0;
   if (vp8_receive_raw_frame(cpi, frame_flags, &source, to_ticks(pts), to_ticks(pts + duration)) !=
@@ -347,14 +331,14 @@ vid_codec_err_t Result(int result) { return result == 0 ? VID_CODEC_OK : VID_COD
 vid_codec_err_t SetReference(vid_codec_priv_t* priv, vid_codec_argument argument) {
   const auto* const reference = static_cast<const vid_ref_frame_t*>(argument.pointer);
   if (!reference) return VID_CODEC_INVALID_PARAM;
-  const yv12_buffer_config frame = vp8e_image_to_frame_buffer(reference->img);
+  const yv12_buffer_config frame = vp8_image_to_frame_buffer(reference->img);
   return Result(vp8_set_reference(Own(priv)->cpi, reference->frame_type, &frame));
 }
 
 vid_codec_err_t CopyReference(vid_codec_priv_t* priv, vid_codec_argument argument) {
   const auto* const reference = static_cast<const vid_ref_frame_t*>(argument.pointer);
   if (!reference) return VID_CODEC_INVALID_PARAM;
-  yv12_buffer_config frame = vp8e_image_to_frame_buffer(reference->img);
+  yv12_buffer_config frame = vp8_image_to_frame_buffer(reference->img);
   return Result(vp8_get_reference(Own(priv)->cpi, reference->frame_type, &frame));
 }
 
