@@ -38,9 +38,10 @@ struct Options {
   std::string trace;    // a file; each user gets one with its number
   double seconds = 0;   // 0: until everybody has spoken
   int users = 2;
-  std::string video;       // WxH, "off", or empty for the default
-  std::string film;        // a file
-  std::string source;      // of user 1, user 2, ...; the last one holds for the rest
+  std::string video;   // WxH, "off", or empty for the default
+  std::string film;    // a file
+  std::string source;  // of user 1, user 2, ...; the last one holds for the rest
+  std::vector<VideoChange> changes;
   std::vector<int> rates;  // kbit/s of each way
   NetworkSettings network;
 };
@@ -77,13 +78,25 @@ std::vector<std::string> SplitList(const std::string& list) {
   return items;
 }
 
+// Such as 5:2:off.
+bool ReadChange(const char* text, VideoChange* change) {
+  constexpr const char* kChanges[] = {"off", "on", "VP8", "H264"};
+  char what[8] = "";
+  if (sscanf(text, "%lf:%u:%7s", &change->seconds, &change->user, what) == 3) {
+    change->what = what;
+    if (std::ranges::find(kChanges, change->what) != std::end(kChanges)) return true;
+  }
+  Fail("--change takes seconds, a user and off, on, VP8 or H264, such as 5:2:off");
+  return false;
+}
+
 bool ParseOptions(int argc, char** argv, Options* options) {
   const option names[] = {
       {"in", 1, nullptr, 'i'},      {"seconds", 1, nullptr, 's'}, {"users", 1, nullptr, 'u'},
       {"codec", 1, nullptr, 'c'},   {"loss", 1, nullptr, 'l'},    {"jitter", 1, nullptr, 'j'},
       {"profile", 1, nullptr, 'p'}, {"trace", 1, nullptr, 't'},   {"out", 1, nullptr, 'o'},
       {"video", 1, nullptr, 'v'},   {"source", 1, nullptr, 'f'},  {"film", 1, nullptr, 'm'},
-      {"rate", 1, nullptr, 'r'},    {nullptr, 0, nullptr, 0}};
+      {"rate", 1, nullptr, 'r'},    {"change", 1, nullptr, 'g'},  {nullptr, 0, nullptr, 0}};
   static char program[] = "call";
   argv[0] = program;  // begins the line in which getopt reports an unknown option
   bool good = true;
@@ -125,6 +138,9 @@ bool ParseOptions(int argc, char** argv, Options* options) {
       case 'm':
         options->film = optarg;
         break;
+      case 'g':
+        good = ReadChange(optarg, &options->changes.emplace_back());
+        break;
       case 'r':
         for (const std::string& rate : SplitList(optarg)) {
           good = good && ReadNumber(names[i].name, rate.c_str(), kLeastRate, kMostRate,
@@ -146,6 +162,7 @@ bool ReadVideo(const Options& options, const Film& film, VideoSettings* settings
   VideoSettings& video = *settings;
   video.film = &film;
   video.users = options.users;
+  video.changes = options.changes;
   if (options.video.empty()) {
     video.width = options.users <= kMostVideoUsers ? kUsualWidth : 0;
     video.height = kUsualHeight;

@@ -60,14 +60,16 @@ bool CallVideo::Begin() {
   }
   ShowScene(SceneNumber());
   scene_thread_ = std::thread([this] { ChangeScene(); });
+  changer_ = std::thread([this] { MakeChanges(); });
   return video_->startCapture(nullptr) == 0;
 }
 
 void CallVideo::Stop() {
   end_ = SecondsNow();
   shown_ = windows_.Stop();
-  video_->stopCapture();
   stop_ = true;
+  changer_.join();
+  video_->stopCapture();
   scene_thread_.join();
   {
     std::scoped_lock guard(queue_lock_, received_lock_);
@@ -109,6 +111,21 @@ void CallVideo::CareForUsers() {
   video_->checkRemoteUsers();
   if (SharesScreen(uid_)) return;
   for (const uint32_t user : Others()) video_->startRemoteRender(user);
+}
+
+void CallVideo::MakeChanges() {
+  constexpr int kVp8 = 6, kH264 = 7;  // in the engine's own packets
+  for (const VideoChange& change : settings_.changes) {
+    if (change.user != uid_) continue;
+    while (!stop_ && SecondsNow() < begin_ + change.seconds) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+    if (stop_) return;
+    if (change.what == "off") video_->stopCapture();
+    if (change.what == "on") video_->startCapture(nullptr);
+    if (change.what == "VP8") video_->setCodec(kVp8);
+    if (change.what == "H264") video_->setCodec(kH264);
+  }
 }
 
 int32_t CallVideo::SendVideoPacket(const OrvanRTC::VideoPacketInfo* info) {

@@ -21,12 +21,20 @@
 
 constexpr int kMostCallUsers = 16;
 
+// What a user does in mid-call.
+struct VideoChange {
+  double seconds;  // after the begin
+  uint32_t user;
+  std::string what;  // "off", "on", "VP8", "H264"
+};
+
 struct VideoSettings {
   int width = 0;  // 0: voice alone
   int height = 0;
   const Film* film = nullptr;  // what is filmed; see Scene
   int users = 0;               // in the call
-  uint32_t screens = 0;        // a bit for each user who shares the screen, the lowest for user 1
+  std::vector<VideoChange> changes;
+  uint32_t screens = 0;  // a bit for each user who shares the screen, the lowest for user 1
 };
 
 struct SeenVideo {
@@ -84,6 +92,7 @@ class CallVideo final : public OrvanRTC::HostVideoTransport, public OrvanRTC::Vi
   void ShowScene(int64_t number);
   void ChangeScene();
   void CareForUsers();
+  void MakeChanges();
   void SendQueued();
   void Receive();
   void Look();
@@ -104,7 +113,7 @@ class CallVideo final : public OrvanRTC::HostVideoTransport, public OrvanRTC::Vi
   std::atomic<int32_t> codec_{0};  // as the packets say
   std::atomic<double> host_seconds_{0};
   double begin_ = 0, end_ = 0;  // seconds
-  std::thread scene_thread_, sender_, receiver_, looker_;
+  std::thread scene_thread_, sender_, receiver_, looker_, changer_;
 
   std::mutex queue_lock_;
   std::condition_variable queued_;

@@ -43,7 +43,9 @@ Picture DrawTestPicture(int width, int height, int number, uint32_t user) {
   Picture picture{width, height, std::vector<uint8_t>(columns * rows),
                   std::vector<uint8_t>(half, colour.u), std::vector<uint8_t>(half, colour.v)};
   const int side = std::max(1, height / 6);
-  const int left = number * 4 % std::max(1, width - side), top = height / 2 - side / 2;
+  const int left = number * 4 % std::max(1, width - side);
+  // The height tells users apart by brightness alone.
+  const int top = (height - side) / 2 + (static_cast<int>(user % 8) - 4) * height / 24;
   for (int y = 0; y < height; ++y) {
     uint8_t* row = &picture.y[static_cast<size_t>(y) * columns];
     for (int x = 0; x < width; ++x)

@@ -33,8 +33,8 @@ void VideoEngineImpl::DeliverFrame(I420VideoFrame& frame, std::span<const uint32
     return;
   }
   const I420VideoFrame& picture = processed ? *processed : frame;
-  current_width_ = sent_streams_[0].width = picture.Width();
-  current_height_ = sent_streams_[0].height = picture.Height();
+  sent_streams_[0].width = picture.Width();
+  sent_streams_[0].height = picture.Height();
   sent_streams_[1].width = picture.Width() / 2;
   sent_streams_[1].height = picture.Height() / 2;
 

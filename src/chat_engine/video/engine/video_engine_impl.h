@@ -232,6 +232,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   bool StartOwnReceiving(UserDecoding* decoding);
   int32_t ReceivePacket(uint32_t uid, const VideoPacketInfo& packet);
   int32_t ReceiveMessage(uint32_t uid, std::span<const uint8_t> message);
+  int32_t FollowCodec(uint32_t uid, const VideoPacketInfo& packet);  // 0: the packet is of use
   void CountReceivedPacket(uint32_t uid, const VideoPacketInfo& packet);
   void SetRemoteRotation(uint32_t uid, uint8_t quarter_turns);
   bool ShowToHost(uint32_t uid, I420VideoFrame& frame);  // false: the host does not want it seen
@@ -344,8 +345,6 @@ class VideoEngineImpl final : public VideoEngineControl,
   std::atomic<bool> local_send_{true};
   SentStream sent_streams_[2];  // the main one, then the one of low rate
   std::atomic<int32_t> delivered_frames_{0};
-  std::atomic<int32_t> current_width_{640};  // of the last picture given to the encoder
-  std::atomic<int32_t> current_height_{360};
   std::atomic<int32_t> capture_device_index_{0};  // 0.. cameras, 1024 engine-fed, 2048, 2049 screen
   std::atomic<int32_t> orientation_base_{90};     // degrees, of the camera
   std::atomic<int32_t> view_orientation_{0};      // quarter turns, of the host's window
@@ -370,8 +369,6 @@ class VideoEngineImpl final : public VideoEngineControl,
   std::atomic<bool> auto_stream_choice_{true};
 
   // Receiving.
-  std::atomic<int32_t> last_remote_width_{0};
-  std::atomic<int32_t> last_remote_height_{0};
   std::atomic<int32_t> default_live_delay_ms_{200};
   std::atomic<int64_t> last_decoder_creation_ms_{0};
   std::atomic<int64_t> last_periodic_key_frame_ms_{0};

@@ -13,6 +13,7 @@ namespace {
 constexpr uint16_t kRtpHeaderBytes = 12;
 constexpr uint32_t kMessageHeaderBytes = 5;
 constexpr int64_t kRenderRetryMs = 1000;
+constexpr int64_t kOldCodecMs = 300;
 
 bool IsStandardPacket(const VideoPacketInfo& packet) {
   return packet.codec == 1 || packet.codec == 2;
@@ -52,6 +53,10 @@ int32_t VideoEngineImpl::ReceivePacket(uint32_t uid, const VideoPacketInfo& pack
     return -1;
   }
 
+  if (custom_mode) {
+    const int32_t result = FollowCodec(uid, packet);
+    if (result != 0) return result;
+  }
   const int32_t stream_type = packet.stream != 0 ? 1 : 0;
   const std::shared_ptr<VideoCodingModule> coding_module =
       GetCodingModule(uid, true, stream_type, CodecClass(packet.data[1]));
@@ -88,6 +93,26 @@ int32_t VideoEngineImpl::ReceivePacket(uint32_t uid, const VideoPacketInfo& pack
   if (result != kFecDecoderReset) return result;
   if (codec_class == 1) coding_module->ResetDecoder();
   return -1;
+}
+
+// Another codec counts its frames anew, so everything that the user's decoder knows goes with the
+// old one. Packets of both may be under way for a moment.
+int32_t VideoEngineImpl::FollowCodec(uint32_t uid, const VideoPacketInfo& packet) {
+  const int32_t codec_class = CodecClass(packet.data[1]);
+  const int64_t now_ms = TickTime::NowMs();
+  {
+    const auto participant = participants_.GetParticipant(uid);
+    if (!participant || !participant->decoding.coding_module || codec_class < 0 ||
+        participant->codec_class == codec_class) {
+      return 0;
+    }
+    const bool key_frame = packet.frame_kind == 0;
+    if (!key_frame || now_ms - participant->codec_since_ms < kOldCodecMs) return -1;
+    participant->codec_since_ms = now_ms;
+  }
+  trace_.Info("uid (%u) sends another codec: %d", uid, codec_class);
+  RemoveUsers({&uid, 1});
+  return 0;
 }
 
 void VideoEngineImpl::CountReceivedPacket(uint32_t uid, const VideoPacketInfo& packet) {

@@ -238,8 +238,6 @@ int32_t VideoEngineImpl::FrameToRender(uint32_t uid, I420VideoFrame& frame) {
   if (!ShowToHost(uid, frame)) return -1;
   const int32_t width = frame.Width();
   const int32_t height = frame.Height();
-  last_remote_width_ = width;
-  last_remote_height_ = height;
   trace_.Stream("%s(timestamp:%u)", "orvan::media::VideoEngine::FrameToRender", frame.Timestamp());
   {
     std::lock_guard<std::mutex> guard(statistics_lock_);

@@ -29,6 +29,7 @@ struct Participant {
   int64_t last_packet_ms = 0;    // last video packet
   UserDecoding decoding;
   int32_t codec_class = 0;           // 0 VP8, 1 H.264
+  int64_t codec_since_ms = 0;        // when the user changed to it in mid-call
   bool first_frame_decoded = false;  // and reported to the host
   void* view_in_use = nullptr;       // the window that the render stream was started with
   void* bound_view = nullptr;
