@@ -29,6 +29,13 @@ void SetMultiplier(const vp8_comp* cpi, vp8_macroblock* x, int candidate, int mu
 
 int ChromaComponent(int luma, int mask) { return (luma + (luma < 0 ? -1 : 1)) / 2 & mask; }
 
+void SetDenoiserVector(vp8_macroblock* x, const vp8_mode_info& info) {
+  x->best_inter_mode = info.mode;
+  x->best_mv = info.mv;
+  x->need_to_clamp_best_mv = info.need_to_clamp_mvs;
+  x->best_reference_frame = info.ref_frame;
+}
+
 }  // namespace
 
 const vp8_candidate_mode kVp8CandidateTable[kVp8CandidateModes] = {
@@ -150,6 +157,23 @@ void vp8_set_mode(vp8_mode_info* info, vp8_prediction_mode mode, vp8_reference_f
   info->is_4x4 = mode == B_PRED || mode == SPLITMV;
   info->need_to_clamp_mvs = false;  // no vector leaves the border that frames have
   info->mv = mv;
+}
+
+void vp8_denoiser_vectors::Note(vp8_macroblock* x, const vp8_mode_info& info, uint32_t sse) {
+  if (info.mode == ZEROMV && sse < zero_mv_sse) {
+    zero_mv_sse = sse;
+    x->best_zero_mv_reference_frame = info.ref_frame;
+  }
+  if (info.mode == NEWMV && sse < best_sse) {
+    best_sse = sse;
+    SetDenoiserVector(x, info);
+  }
+}
+
+void vp8_denoiser_vectors::Settle(vp8_macroblock* x, const vp8_mode_info& decision, uint32_t sse) {
+  if (x->best_inter_mode != DC_PRED) return;
+  SetDenoiserVector(x, decision);
+  best_sse = sse;
 }
 
 }  // namespace OrvanRTC

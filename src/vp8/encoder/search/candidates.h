@@ -49,6 +49,17 @@ inline int vp8_rd_cost(const vp8_macroblock* x, int64_t rate, int64_t distortion
   return static_cast<int>(cost < kVp8WorstCost ? cost : kVp8WorstCost);
 }
 
+// What the temporal denoiser may compensate one macroblock's motion with.
+struct vp8_denoiser_vectors {
+  // The candidate that `info` holds, with its squared error.
+  void Note(vp8_macroblock* x, const vp8_mode_info& info, uint32_t sse);
+  // Once all are tried: without a searched vector, that of the decision serves.
+  void Settle(vp8_macroblock* x, const vp8_mode_info& decision, uint32_t sse);
+
+  uint32_t zero_mv_sse = std::numeric_limits<uint32_t>::max();
+  uint32_t best_sse = std::numeric_limits<uint32_t>::max();
+};
+
 // The vectors that one macroblock may start from.
 struct vp8_macroblock_candidates {
   vp8_macroblock_candidates(vp8_comp* cpi, vp8_macroblock* x, int recon_y_offset,

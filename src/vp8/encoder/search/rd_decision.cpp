@@ -18,7 +18,6 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr uint32_t kNoSse = std::numeric_limits<uint32_t>::max();
 constexpr int kNewVectorWeight = 96;
 constexpr int kSkippedRate = 500;
 
@@ -283,30 +282,13 @@ class RdInterDecision {
     uint32_t sse;
     vp8_inter_mb_prediction_error(&x_, info_.mv, &sse);
     lowest_sse_ = std::min(lowest_sse_, sse);
-    if (info_.mode == ZEROMV && sse < best_zero_mv_sse_) {
-      best_zero_mv_sse_ = sse;
-      x_.best_zero_mv_reference_frame = info_.ref_frame;
-    }
-    if (info_.mode == NEWMV && sse < best_new_mv_sse_) {
-      best_new_mv_sse_ = sse;
-      SetDenoiserVector(info_);
-    }
-  }
-
-  void SetDenoiserVector(const vp8_mode_info& info) {
-    x_.best_inter_mode = info.mode;
-    x_.best_mv = info.mv;
-    x_.need_to_clamp_best_mv = info.need_to_clamp_mvs;
-    x_.best_reference_frame = info.ref_frame;
+    denoiser_vectors_.Note(&x_, info_, sse);
   }
 
   void Denoise(int* rate) {
-    if (x_.best_inter_mode == DC_PRED) {
-      SetDenoiserVector(best_info_);
-      best_new_mv_sse_ = lowest_sse_;
-    }
-    vp8_denoiser_denoise_mb(&cpi_, &x_, best_new_mv_sse_, best_zero_mv_sse_, candidates_.y_offset,
-                            candidates_.uv_offset, mb_row_, mb_col_);
+    denoiser_vectors_.Settle(&x_, best_info_, lowest_sse_);
+    vp8_denoiser_denoise_mb(&cpi_, &x_, denoiser_vectors_.best_sse, denoiser_vectors_.zero_mv_sse,
+                            candidates_.y_offset, candidates_.uv_offset, mb_row_, mb_col_);
 
     // Without its noise, an intra macroblock may be what stood there before.
     if (best_info_.ref_frame != INTRA_FRAME || x_.best_zero_mv_reference_frame == INTRA_FRAME) {
@@ -353,7 +335,8 @@ class RdInterDecision {
   vp8_partition_info best_partition_ = {};
   bool has_chroma_ = false;
   vp8_rd_chroma_result chroma_;
-  uint32_t lowest_sse_ = kNoSse, best_zero_mv_sse_ = kNoSse, best_new_mv_sse_ = kNoSse;
+  uint32_t lowest_sse_ = std::numeric_limits<uint32_t>::max();
+  vp8_denoiser_vectors denoiser_vectors_;
 };
 
 }  // namespace

@@ -288,31 +288,14 @@ class InterDecision {
     const bool old =
         reference != LAST_FRAME && cm_.frame_count - cpi_.refreshed_at[reference] > kOldReference;
     if (old || reference == INTRA_FRAME) return;
-    if (info_.mode == ZEROMV && result.sse < best_zero_mv_sse_) {
-      best_zero_mv_sse_ = result.sse;
-      x_.best_zero_mv_reference_frame = reference;
-    }
-    if (info_.mode == NEWMV && result.sse < best_new_mv_sse_) {
-      best_new_mv_sse_ = result.sse;
-      SetDenoiserVector(info_);
-    }
-  }
-
-  void SetDenoiserVector(const vp8_mode_info& info) {
-    x_.best_inter_mode = info.mode;
-    x_.best_mv = info.mv;
-    x_.need_to_clamp_best_mv = info.need_to_clamp_mvs;
-    x_.best_reference_frame = info.ref_frame;
+    denoiser_vectors_.Note(&x_, info_, result.sse);
   }
 
   void Denoise() {
-    if (x_.best_inter_mode == DC_PRED) {
-      SetDenoiserVector(best_info_);
-      best_new_mv_sse_ = best_sse_;
-    }
+    denoiser_vectors_.Settle(&x_, best_info_, best_sse_);
     x_.increase_denoising = false;
-    vp8_denoiser_denoise_mb(&cpi_, &x_, best_new_mv_sse_, best_zero_mv_sse_, candidates_.y_offset,
-                            candidates_.uv_offset, mb_row_, mb_col_);
+    vp8_denoiser_denoise_mb(&cpi_, &x_, denoiser_vectors_.best_sse, denoiser_vectors_.zero_mv_sse,
+                            candidates_.y_offset, candidates_.uv_offset, mb_row_, mb_col_);
 
     // Without its noise, an intra macroblock may be what stood there before.
     if (best_info_.ref_frame != INTRA_FRAME || x_.best_zero_mv_reference_frame == INTRA_FRAME) {
@@ -350,7 +333,7 @@ class InterDecision {
   int best_candidate_ = VP8_DC;
   uint32_t best_sse_ = kNoSse;
   vp8_mode_info best_info_ = {};
-  uint32_t best_zero_mv_sse_ = kNoSse, best_new_mv_sse_ = kNoSse;
+  vp8_denoiser_vectors denoiser_vectors_;
 };
 
 }  // namespace
