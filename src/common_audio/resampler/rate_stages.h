@@ -8,9 +8,7 @@
 
 namespace OrvanRTC {
 
-// By two, with all-pass branches. length counts input samples.
-constexpr int kByTwoState = 8;
-constexpr int kLowPassState = 16;
+// By two, with all-pass branches. length counts input samples; state has 8 numbers, 16 for LowPass.
 void DownBy2(const int16_t* in, int length, int32_t* out, int32_t* state);  // to Q15
 void DownBy2(const int32_t* in, int length, int16_t* out, int32_t* state);  // to Q0
 void LowPass(const int16_t* in, int length, int32_t* out, int32_t* state);  // to Q0, same rate
