@@ -1,0 +1,111 @@
+// Calls with pictures, as the example program makes them: each scenario is judged by the figures
+// that it prints.
+#include <gtest/gtest.h>
+#include <stdlib.h>
+#include <sys/wait.h>
+
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <string>
+
+namespace {
+
+struct Scenario {
+  const char* name;
+  const char* options;
+  const char* profile;    // members of "audioEngine"
+  const char* codec;      // as it is printed
+  double least_psnr;      // dB, of the worst picture: a broken one falls far below
+  double least_pictures;  // received a second; a busy machine has fewer than it should
+  int users = 2;
+};
+
+// What the program printed, or nothing when it failed.
+std::map<std::string, std::string> Call(const Scenario& scenario) {
+  std::string folder = testing::TempDir() + "/call-XXXXXX";
+  if (!mkdtemp(folder.data())) return {};
+  std::ofstream(folder + "/profile.json") << "{\"audioEngine\": {" << scenario.profile << "}}";
+  const std::string sentence = folder + "/sentence.wav";
+  const std::string command = WRITE_SENTENCE " " + sentence + " && " CALL " --in " + sentence +
+                              " --out " + folder + " --profile " + folder +
+                              "/profile.json --seconds 7 " + scenario.options;
+  std::map<std::string, std::string> figures;
+  if (FILE* const output = popen(command.c_str(), "r")) {
+    char line[300];
+    while (fgets(line, sizeof(line), output)) {
+      const std::string text = line;
+      const size_t colon = text.rfind(": ");
+      if (colon != text.npos) {
+        figures[text.substr(0, colon)] = text.substr(colon + 2, text.size() - colon - 3);
+      }
+    }
+    if (pclose(output) != 0) figures.clear();
+  }
+  std::filesystem::remove_all(folder);
+  return figures;
+}
+
+// Empty when everybody was seen and heard as they should.
+std::string Judge(const Scenario& scenario) {
+  std::map<std::string, std::string> figures = Call(scenario);
+  if (figures.empty()) return "the call failed\n";
+  std::string wrong;
+  const auto expect = [&](bool good, const std::string& figure) {
+    if (!good) wrong += figure + ": " + figures[figure] + "\n";
+  };
+  const auto number = [&](const std::string& figure) { return atof(figures[figure].c_str()); };
+  for (int user = 1; user <= scenario.users; ++user) {
+    const std::string own = "user " + std::to_string(user);
+    expect(figures[own + " video codec"] == scenario.codec, own + " video codec");
+    for (int other = 1; other <= scenario.users; ++other) {
+      if (other == user) continue;
+      const std::string from = own + " from user " + std::to_string(other);
+      const std::string psnr = from + " PSNR, worst picture";
+      const std::string pictures = from + " pictures received a second";
+      expect(number(psnr) >= scenario.least_psnr, psnr);
+      expect(number(pictures) >= scenario.least_pictures, pictures);
+      expect(figures[from + " understood"] == "yes", from + " understood");
+    }
+  }
+  return wrong;
+}
+
+class VideoCall : public testing::TestWithParam<Scenario> {};
+
+// A machine that does other things may spoil a call, which then proves nothing and is repeated.
+TEST_P(VideoCall, EverybodyIsSeenAndHeard) {
+  std::string wrong;
+  for (int attempt = 0; attempt < 3; ++attempt) {
+    wrong = Judge(GetParam());
+    if (wrong.empty()) return;
+    printf("not as it should be:\n%s", wrong.c_str());
+  }
+  ADD_FAILURE() << wrong;
+}
+
+constexpr char kVp8[] = R"("videoCodecIndex": 0)";
+constexpr char kStandardVp8[] = R"("standardVP8": true, "videoCodecIndex": 0)";
+constexpr char kStandardH264[] = R"("standardVP8": true, "videoCodecIndex": 1)";
+
+INSTANTIATE_TEST_SUITE_P(
+    , VideoCall,
+    testing::Values(Scenario{"Default", "", "", "H.264", 40, 10},
+                    Scenario{"Vp8", "", kVp8, "VP8", 36, 10},
+                    Scenario{"StandardVp8", "", kStandardVp8, "VP8 (RTP)", 30, 10},
+                    Scenario{"StandardH264", "", kStandardH264, "H.264 (RTP)", 36, 10},
+                    Scenario{"LossAndJitter", "--loss 10 --jitter 50", "", "H.264", 36, 5},
+                    Scenario{"NarrowWay", "--rate 150", "", "H.264", 36, 5},
+                    // Each change costs some of the pictures.
+                    Scenario{"CodecChanges", "--seconds 10 --change 3:2:VP8 --change 6:2:H264", "",
+                             "H.264", 36, 9},
+                    // Gone for so long that the others forget the user.
+                    Scenario{"VideoComesBack", "--seconds 14 --change 3:2:off --change 10:2:on", "",
+                             "H.264", 40, 4},
+                    // Large and small views, and one who shows the screen.
+                    Scenario{"FourUsers", "--users 4 --seconds 10 --source camera,screen,camera",
+                             "", "H.264", 30, 3, 4}),
+    [](const auto& scenario) { return scenario.param.name; });
+
+}  // namespace
