@@ -18,10 +18,10 @@ using Clock = std::chrono::steady_clock;
 struct Window {
   Window(int width, int height)
       : number(SimWindow_Open("bench", 0, 0, width, height)),
-        module(VideoRender::CreateVideoRender(
-                   1, reinterpret_cast<void*>(static_cast<intptr_t>(number)), false,
-                   kRenderWindows),
-               VideoRender::DestroyVideoRender),
+        module(
+            VideoRender::CreateVideoRender(
+                1, reinterpret_cast<void*>(static_cast<intptr_t>(number)), false, kRenderWindows),
+            VideoRender::DestroyVideoRender),
         stream(module->AddIncomingRenderStream(7, 0, 0, 0, 1, 1, 2)) {
     module->StartRender(7);
   }

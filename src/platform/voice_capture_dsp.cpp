@@ -1,11 +1,11 @@
 #include "platform/voice_capture_dsp.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 #include <cstring>
 #include <numeric>
 
+#include "platform/com_object.h"
 #include "platform/com_pointer.h"
 #include "platform/sound_machine.h"
 
@@ -95,30 +95,8 @@ class VoiceStream : public SoundStream {
   std::vector<int16_t> mono_;
 };
 
-class VoiceCaptureDsp final : public IMediaObject, public IPropertyStore {
+class VoiceCaptureDsp final : public ComObject<IMediaObject, IPropertyStore> {
  public:
-  virtual ~VoiceCaptureDsp() = default;
-
-  HRESULT QueryInterface(const GUID& interface_id, void** object) override {
-    if (!object) return E_POINTER;
-    *object = nullptr;
-    if (interface_id == IUnknown::kId || interface_id == IMediaObject::kId) {
-      *object = static_cast<IMediaObject*>(this);
-    } else if (interface_id == IPropertyStore::kId) {
-      *object = static_cast<IPropertyStore*>(this);
-    } else {
-      return E_NOINTERFACE;
-    }
-    AddRef();
-    return S_OK;
-  }
-  ULONG AddRef() override { return ++references_; }
-  ULONG Release() override {
-    const ULONG left = --references_;
-    if (left == 0) delete this;
-    return left;
-  }
-
   HRESULT GetValue(const PROPERTYKEY& key, PROPVARIANT* value) override {
     if (!value) return E_POINTER;
     *value = PROPVARIANT();
@@ -202,7 +180,6 @@ class VoiceCaptureDsp final : public IMediaObject, public IPropertyStore {
  private:
   static HRESULT Accept(bool accepted) { return accepted ? S_OK : E_INVALIDARG; }
 
-  std::atomic<ULONG> references_{0};
   LONG device_indexes_ = 0;
   bool type_set_ = false;
   std::shared_ptr<Endpoint> microphone_;

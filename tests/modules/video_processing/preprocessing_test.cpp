@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "modules/video_processing/video_processing.h"
-#include "system_wrappers/tick_time.h"
 #include "pictures.h"
+#include "system_wrappers/tick_time.h"
 
 namespace OrvanRTC {
 namespace {
