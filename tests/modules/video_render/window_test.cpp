@@ -104,7 +104,7 @@ TEST_F(WindowTest, ShowsEveryPixelOfAPictureOfItsSize) {
   std::vector<uint32_t> pixels;
   for (int i = 0; i < 200; ++i) {
     pixels = Read(322, 242);
-    if (pixels.back() >> 8 & 255) break;
+    if ((pixels.back() & 255) == expected[expected.size() - 4]) break;  // the picture is there
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
   }
   for (size_t i = 0; i < pixels.size(); ++i) {
