@@ -236,6 +236,18 @@ TEST(FecDecoderTest, RefusesWhatIsNoPacket) {
   EXPECT_EQ(-1, end->decoder->SetJitterDelayMs(-1));
 }
 
+TEST(FecDecoderTest, ASenderMayCountAnewAfterFewFrames) {
+  SettableClock clock(kStartMs);
+  const auto end = ReceivingEnd::Create(7, &clock);
+  for (uint32_t i = 0; i < 3; ++i) {
+    EXPECT_EQ(kFecFrameCompleted, end->decoder->Decode(OnePacket(i, 6000 * i), false));
+  }
+  EXPECT_EQ(kFecPacketAccepted, end->decoder->Decode(OnePacket(1, 6000), false)) << "only late";
+  EXPECT_EQ(kFecDecoderReset, end->decoder->Decode(OnePacket(0, 18000), false));
+  EXPECT_EQ(kFecFrameCompleted, end->decoder->Decode(OnePacket(0, 18000), false));
+  EXPECT_EQ(kFecFrameCompleted, end->decoder->Decode(OnePacket(1, 24000), false));
+}
+
 TEST(FecDecoderTest, ReportsFramesThatTheDecoderRefuses) {
   SettableClock clock(kStartMs);
   std::vector<std::string> messages;

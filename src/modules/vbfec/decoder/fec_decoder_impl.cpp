@@ -137,7 +137,10 @@ int32_t FecDecoderImpl::Insert(const FecPacketInfo& info, std::span<const uint8_
     }
     return kFecPacketAccepted;
   }
-  if (static_cast<int64_t>(last) - number > 60 && number < 100) {
+  // A sender whose encoder has begun anew, perhaps a moment after its start. What is only late is
+  // older in its timestamp, too.
+  const bool is_later = IsNewerTimestamp(info.timestamp, collector_.LastTimestamp());
+  if (number < 100 && (is_later || static_cast<int64_t>(last) - number > 60)) {
     trace_.Warning("Fec decoder reset, last output frn %u curr %u", static_cast<uint32_t>(last),
                    info.frame_number);
     Reset();

@@ -112,6 +112,7 @@ std::unique_ptr<ReceivedFrame> FrameCollector::TakeNext(int64_t now_ms) {
       if (is_next || (gap_ && now_ms - gap_ms_ > kMaxGapMs)) {
         if (is_next) gap_ = false;
         last_released_ = number;
+        last_timestamp_ = (*place)->timestamp;
         std::unique_ptr<ReceivedFrame> frame = std::move(*place);
         frames_.erase(place);
         return frame;

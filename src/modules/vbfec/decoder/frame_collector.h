@@ -50,6 +50,7 @@ class FrameCollector {
 
   // The frame released last; -1: none.
   int32_t LastReleased() const { return last_released_; }
+  uint32_t LastTimestamp() const { return last_timestamp_; }  // of that frame
 
   // For frames after the last released one. A packet that does not fit the others of its frame is
   // refused.
@@ -69,6 +70,7 @@ class FrameCollector {
   std::list<std::unique_ptr<ReceivedFrame>> frames_;  // by number
   std::vector<std::unique_ptr<PacketBuffer>> free_buffers_;
   int32_t last_released_ = -1;
+  uint32_t last_timestamp_ = 0;
   // Since when complete frames have been waiting behind a missing one.
   bool gap_ = false;
   int64_t gap_ms_ = 0;
