@@ -15,7 +15,6 @@
 #include <string>
 #include <vector>
 
-#include "chat_engine/host_object.h"
 #include "chat_engine/video/engine/frame_provider.h"
 #include "chat_engine/video/engine/video_packer.h"
 #include "chat_engine/video/host/video_registrations.h"
@@ -27,6 +26,7 @@
 #include "chat_engine/video/users/sync_module.h"
 #include "chat_engine/video/views/render_manager.h"
 #include "chat_engine/video_engine_control.h"
+#include "common/host_object.h"
 #include "modules/bitrate_controller/bitrate_controller.h"
 #include "modules/remote_bitrate_estimator/remote_bitrate_estimator.h"
 #include "modules/rtp_rtcp/rtp_rtcp.h"
@@ -216,6 +216,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   bool RegisterFirstCodec();
   void PrepareRtpForMode();
   int32_t SwitchCodecMode(bool custom, int32_t index, int32_t width, int32_t height);
+  void GoOnSending(const VideoCodec& codec);
   int32_t SendOrientation() const;  // in quarter turns
   void PostEvent(int32_t code);
   // Traces and answers false.

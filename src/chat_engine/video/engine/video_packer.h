@@ -11,7 +11,7 @@
 #include <span>
 #include <vector>
 
-#include "chat_engine/host_object.h"
+#include "common/host_object.h"
 #include "modules/bitrate_controller/bitrate_controller.h"
 #include "modules/pacing/paced_sender.h"
 #include "modules/rtp_rtcp/rtcp_records.h"

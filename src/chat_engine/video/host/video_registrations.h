@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "chat_engine/host_object.h"
+#include "common/host_object.h"
 #include "common_video/i420_video_frame.h"
 
 namespace OrvanRTC {

@@ -10,8 +10,8 @@
 #include <span>
 #include <vector>
 
-#include "chat_engine/host_object.h"
 #include "chat_engine/video/receiving/video_unpacker.h"
+#include "common/host_object.h"
 #include "modules/rtp_rtcp/fec_receiver.h"
 #include "modules/rtp_rtcp/receive_statistics.h"
 #include "modules/rtp_rtcp/rtp_callbacks.h"

@@ -12,7 +12,7 @@
 #include <span>
 #include <vector>
 
-#include "chat_engine/host_object.h"
+#include "common/host_object.h"
 #include "modules/vbfec/decoder/fec_decoder.h"
 #include "system_wrappers/tracer.h"
 

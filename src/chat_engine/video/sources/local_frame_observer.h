@@ -3,8 +3,8 @@
 #ifndef CHAT_ENGINE_VIDEO_SOURCES_LOCAL_FRAME_OBSERVER_H_
 #define CHAT_ENGINE_VIDEO_SOURCES_LOCAL_FRAME_OBSERVER_H_
 
-#include "chat_engine/host_object.h"
 #include "chat_engine/video/engine/frame_provider.h"
+#include "common/host_object.h"
 
 namespace OrvanRTC {
 

@@ -8,8 +8,8 @@
 #include <mutex>
 #include <vector>
 
-#include "chat_engine/host_object.h"
 #include "chat_engine/video/views/renderer.h"
+#include "common/host_object.h"
 #include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
