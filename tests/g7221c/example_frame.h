@@ -19,7 +19,6 @@ constexpr int kExamplePowers[kRegions] = {
     10, 7,  10, 12, 18, 15, 14, 3, -2, -7, -7, -7, -12, -8,
     -8, -6, -4, -5, -6, 1,  5,  4, 15, 8,  -2, 0,  0,   -5,
 };
-constexpr int kExampleControl = 13;
 constexpr int kExampleBudget = 320;
 constexpr int kExampleCategories[kRegions] = {
     2, 4, 3, 2, 0, 0, 1, 6, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 5, 6, 0, 4, 7, 7, 7, 7,
