@@ -13,7 +13,7 @@ namespace {
 
 constexpr size_t kClipPictures = 45;  // three seconds
 constexpr size_t kMostWaiting = 100;  // pictures that nobody has looked at
-constexpr int kCareEvery = 2 * kScenePicturesPerSecond;
+constexpr double kCareSeconds = 2;
 constexpr int kScreenDevice = 2048;  // of setCaptureDevice
 
 }  // namespace
@@ -97,11 +97,16 @@ void CallVideo::ShowScene(int64_t number) {
 
 // The engine films or captures by itself; here the world before the camera goes on.
 void CallVideo::ChangeScene() {
-  for (int64_t number = SceneNumber(), first = number; !stop_; ++number) {
-    if ((number - first) % kCareEvery == 0) CareForUsers();
-    const double early = static_cast<double>(number) / kScenePicturesPerSecond - SecondsNow();
-    if (early > 0) std::this_thread::sleep_for(std::chrono::duration<double>(early));
-    ShowScene(number);
+  double next_care = 0;
+  while (!stop_) {
+    // A machine that is too slow for each picture leaves some out.
+    const int64_t next = SceneNumber() + 1;
+    std::this_thread::sleep_for(std::chrono::duration<double>(
+        static_cast<double>(next) / kScenePicturesPerSecond - SecondsNow()));
+    ShowScene(next);
+    if (SecondsNow() < next_care) continue;
+    CareForUsers();
+    next_care = SecondsNow() + kCareSeconds;
   }
   host_seconds_ += ThreadSeconds();
 }
