@@ -69,6 +69,25 @@ TEST(VideoCodecSettings, SizesAreSwappedAndKept) {
   EXPECT_EQ(Impl(loop).onRequestVideoFrameResize(640, 360), -1);
 }
 
+TEST(VideoCodecSettings, PicturesGoOnAfterARefusedChange) {
+  struct Host final : VideoLoop {
+    // On the encoder's own thread, where it cannot be replaced.
+    int32_t SendVideoPacket(const VideoPacketInfo* packet) override {
+      if (engine->setCodecResolution(32, 24) == -1) ++refused;
+      return VideoLoop::SendVideoPacket(packet);
+    }
+    std::atomic<int> refused{0};
+  } loop;
+  ASSERT_EQ(loop.engine->init(), 0);
+  ASSERT_EQ(loop.engine->setCodecResolution(64, 48), 0);
+  loop.Begin();
+  for (int i = 0; i < 100 && loop.Pictures() < 5; ++i) loop.PushInTime(64, 48, 100);
+  loop.End();
+  EXPECT_GE(loop.pictures, 5);
+  EXPECT_GT(loop.refused, 0);
+  EXPECT_EQ(loop.last_width, 64);
+}
+
 TEST(VideoCodecSettings, LowStreamMayBeAskedForBeforeTheFirstPacket) {
   VideoLoop loop;
   ASSERT_EQ(loop.engine->init(), 0);

@@ -53,6 +53,13 @@ int32_t VideoEngineImpl::setCodec(int32_t index, int32_t width, int32_t height) 
   }
   if (sending_module_->RegisterSendCodec(&codec, cores_, packer_->MaxPayloadLength()) != 0) {
     trace_.Error("%s: VCM Could not register send codec %d, %s", kName, index, codec.payload_name);
+    if (!has_codec) return -1;
+    // What was sent before goes on. Its encoder is gone if the new one was the one to refuse.
+    processing_->SetTargetResolution(current.width, current.height, current.max_frame_rate);
+    if (sending_module_->SendCodec(&codec) != 0) {
+      sending_module_->RegisterSendCodec(&current, cores_, packer_->MaxPayloadLength());
+      unpacker_->ResetAllBackChannels();  // frames are counted anew
+    }
     return -1;
   }
   codec_index_ = index;
