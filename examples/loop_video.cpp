@@ -81,16 +81,14 @@ class LoopHost final : public OrvanRTC::HostVideoTransport,
   bool OnRenderVideoFrame(uint32_t, OrvanRTC::VideoFrameInfo* frame) override {
     const Picture seen = CopyPicture(*frame);
     const Picture drawn = DrawTestPicture(kWidth, kHeight, ReadPictureNumber(seen), kUser);
-    const bool is_equal = seen.y == drawn.y && seen.u == drawn.u && seen.v == drawn.v;
     std::lock_guard<std::mutex> guard(lock_);
     ++pictures_seen;
-    pictures_equal += is_equal;
     difference += LumaDifference(seen, drawn);
     return true;
   }
 
   const Clock::time_point begin = Clock::now();
-  int pictures_seen = 0, pictures_equal = 0;
+  int pictures_seen = 0;
   double difference = 0;  // the sum
 
  private:
@@ -146,8 +144,7 @@ int main(int argc, char** argv) {
   host.Stop();
   loop.join();
   destroyChatEngine(engine);
-  printf("pictures sent: %d\npictures seen: %d\npictures equal in every byte: %d\n", pictures,
-         host.pictures_seen, host.pictures_equal);
-  if (host.difference > 0) printf("PSNR: %.1f dB\n", Psnr(host.difference / host.pictures_seen));
+  printf("pictures sent: %d\npictures seen: %d\n", pictures, host.pictures_seen);
+  if (host.pictures_seen > 0) printf("PSNR: %.1f dB\n", Psnr(host.difference / host.pictures_seen));
   return host.pictures_seen > 0 ? 0 : 1;
 }
