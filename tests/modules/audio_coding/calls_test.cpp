@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
+#include <random>
 #include <thread>
 #include <vector>
 
@@ -176,6 +177,21 @@ TEST(CallsTest, PausesCarryComfortNoise) {
     EXPECT_EQ(silence, payload.bytes);
   }
   EXPECT_EQ(10, descriptions);
+}
+
+// A codec that sends nothing in pauses never shows one.
+TEST(CallsTest, FirstPauseSoundsLikeLaterOnes) {
+  Call call(17);
+  ASSERT_EQ(0, call.sender->SetVAD(true, false, 0));
+  Samples said = RecordedSpeech("en", 3);
+  said.resize(16000 * 12);
+  std::minstd_rand random(1);
+  std::normal_distribution<double> noise(0, 60);
+  for (int16_t& sample : said) sample = static_cast<int16_t>(0.9 * sample + noise(random));
+  const Samples heard = call.Talk(said);
+  const double later = Loudness(heard, 16000 * 10, 16000 * 12);
+  EXPECT_GT(later, 10);
+  EXPECT_NEAR(1.0, Loudness(heard, 16000 * 4, 16000 * 5) / later, 0.4);
 }
 
 TEST(CallsTest, PausesCanBeMarkedInstead) {

@@ -74,6 +74,11 @@ struct BackgroundGenerator::State {
   void AnalyzePiece(const int16_t* piece);
   void LearnFrame(const float* frame);
   void Generate(int16_t* noise, int count);
+  // After a second of speech the gaps between its words tell of the background: a codec that sends
+  // nothing in pauses may never show one.
+  bool KnowsGaps() const {
+    return frame_count >= (sample_rate_hz == 32000 ? 250 : 125 * fs_mult);
+  }
   void SynthesizeFrame();
   void ApplyFade(int16_t* noise, int count);
 };
@@ -147,9 +152,10 @@ void BackgroundGenerator::State::LearnFrame(const float* frame) {
   frame_count = std::min(frame_count + 1, kMaxFrameCount);
 }
 
-// Silence until enough background was heard.
+// Silence until enough was heard.
 void BackgroundGenerator::State::Generate(int16_t* noise, int count) {
-  if (frame_count < 25 * fs_mult || quiet_frames < 5 * fs_mult || sample_rate_hz > 32000) {
+  const bool knows_pauses = quiet_frames >= 5 * fs_mult || KnowsGaps();
+  if (frame_count < 25 * fs_mult || !knows_pauses || sample_rate_hz > 32000) {
     std::fill_n(noise, count, 0);
     return;
   }
@@ -176,7 +182,7 @@ void BackgroundGenerator::State::Generate(int16_t* noise, int count) {
 void BackgroundGenerator::State::SynthesizeFrame() {
   int16_t random[kFrame];
   SplRandUniformArray(random, kFrame, &seed);
-  const float* const spectrum = settled ? minimum : start_up;
+  const float* const spectrum = settled || KnowsGaps() ? minimum : start_up;
   float data[kFftSize];
   data[0] = 0.0f;
   for (int k = 1; k <= kFrame; ++k) {

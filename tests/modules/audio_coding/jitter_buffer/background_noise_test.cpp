@@ -86,10 +86,10 @@ TEST_P(BackgroundGeneratorTest, SilenceComesOutUntilEnoughWasHeard) {
   const std::vector<int16_t> background = ScaledToPeak(WhiteNoise(2 * rate_), 2000);
   Learn({background.begin(), background.begin() + rate_ / 10});
   EXPECT_EQ(Rms(Make(5).data(), rate_ / 20), 0);
-  // Speech alone teaches nothing either.
+  // A few words teach nothing either.
   generator_.Init();
   generator_.SetVoiceClass(PostDecodeVad::kNormalSpeech);
-  Learn(background);
+  Learn({background.begin(), background.begin() + rate_ / 2});
   EXPECT_EQ(Rms(Make(5).data(), rate_ / 20), 0);
   generator_.SetVoiceClass(PostDecodeVad::kNoSpeech);
   Learn(background);
