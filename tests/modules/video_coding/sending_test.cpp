@@ -242,7 +242,7 @@ TEST_F(Sending, KeepsTheEncoderWhereItCan) {
       {"first", [](VideoCodec&) {}, true},
       {"same", [](VideoCodec&) {}, false},
       {"start bit rate", [](VideoCodec& codec) { codec.start_bitrate = 300; }, false},
-      {"frame rate", [](VideoCodec& codec) { codec.max_frame_rate = 30; }, false},
+      {"frame rate", [](VideoCodec& codec) { codec.max_frame_rate = 30; }, true},
       {"quantiser", [](VideoCodec& codec) { codec.max_quantiser = 50; }, true},
       {"size", [](VideoCodec& codec) { codec.width = 320; }, true},
       {"layers", [](VideoCodec& codec) { codec.vp8.temporal_layers = 2; }, true},

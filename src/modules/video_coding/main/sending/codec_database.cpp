@@ -80,14 +80,16 @@ bool VCMCodecDatabase::CreateEncoder(VCMEncodedFrameCallback* callback) {
   return encoder_->RegisterEncodeCallback(callback) >= 0;
 }
 
-// Start bit rate and frame rate change while an encoder runs.
+// Only the start bit rate may change while an encoder runs. Encoders hold back pictures beyond the
+// frame rate that they began with.
 bool VCMCodecDatabase::NeedsNewEncoder(const VideoCodec& codec) const {
   const VideoCodec& old = send_codec_;
   return !encoder_ || codec.type != old.type || codec.payload_type != old.payload_type ||
          strcmp(codec.payload_name, old.payload_name) != 0 || codec.width != old.width ||
-         codec.height != old.height || codec.max_bitrate != old.max_bitrate ||
-         codec.min_bitrate != old.min_bitrate || codec.max_quantiser != old.max_quantiser ||
-         codec.mode != old.mode || codec.temporal_layers_factory != old.temporal_layers_factory ||
+         codec.height != old.height || codec.max_frame_rate != old.max_frame_rate ||
+         codec.max_bitrate != old.max_bitrate || codec.min_bitrate != old.min_bitrate ||
+         codec.max_quantiser != old.max_quantiser || codec.mode != old.mode ||
+         codec.temporal_layers_factory != old.temporal_layers_factory ||
          !SameCodecSettings(codec, old) || codec.number_of_streams != old.number_of_streams ||
          !std::ranges::equal(StreamsOf(codec), StreamsOf(old));
 }
