@@ -216,7 +216,6 @@ class VideoEngineImpl final : public VideoEngineControl,
   bool RegisterFirstCodec();
   void PrepareRtpForMode();
   int32_t SwitchCodecMode(bool custom, int32_t index, int32_t width, int32_t height);
-  void GoOnSending(const VideoCodec& codec);
   int32_t SendOrientation() const;  // in quarter turns
   void PostEvent(int32_t code);
   // Traces and answers false.
