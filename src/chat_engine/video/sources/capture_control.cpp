@@ -282,8 +282,7 @@ int32_t VideoEngineImpl::ChangeDevice(int32_t index) {
 
 int32_t VideoEngineImpl::setCaptureDevice(int32_t index) {
   trace_.Info("%s: index=%d", VIDEO_ENGINE "setCaptureDevice", index);
-  ChangeDevice(index);
-  return 0;
+  return ChangeDevice(index);
 }
 
 int32_t VideoEngineImpl::setCaptureDeviceById(const char* id) {
@@ -293,9 +292,9 @@ int32_t VideoEngineImpl::setCaptureDeviceById(const char* id) {
     char device_id[kCaptureUniqueIdLength] = "";
     if (getCaptureDeviceName(i, name, sizeof(name), device_id, sizeof(device_id)) != 0) continue;
     if (id && strcmp(id, device_id) != 0) continue;
-    setCaptureDevice(i);
+    const int32_t result = setCaptureDevice(i);
     SetCameraId(device_id);
-    return 0;
+    return result;
   }
   return -1;
 }

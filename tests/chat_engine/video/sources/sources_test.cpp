@@ -112,6 +112,10 @@ TEST(CaptureControl, SourcesStartStopAndRefuseWithAnEventEach) {
 
   EXPECT_EQ(loop.engine->stopCapture(), 0);
   EXPECT_FALSE(loop.engine->isCapturing());
+
+  ASSERT_EQ(loop.engine->startCapture(nullptr), 0);
+  EXPECT_EQ(loop.engine->setCaptureDevice(7), -1) << "it should have gone on there";
+  EXPECT_FALSE(loop.engine->isCapturing());
   loop.End();
 }
 
