@@ -138,7 +138,7 @@ CHAT_ENGINE_EXPORT void registerVideoSource(OrvanRTC::ExternalVideoSource* sourc
 
 // Which user is drawn in which window; uid 0 is the local one. userManagerPendingView announces a
 // window, then userManagerBindUserView binds it: one that was not announced for this user stays as
-// it is.
+// it is. Who is drawn already moves there with the next startRemoteRender or restartLocalRender.
 CHAT_ENGINE_EXPORT int32_t userManagerPendingView(int32_t reserved, void* window, uint32_t uid);
 CHAT_ENGINE_EXPORT int32_t userManagerBindUserView(uint32_t uid, void* window, int32_t render_mode,
                                                    int32_t reserved);
