@@ -104,6 +104,16 @@ TEST(SendDecisions, TheRateFollowsTheReports) {
          user.manager.SetMaxVideoBandwidth(640);
        },
        kLargePicture, 620},
+      {"one long round trip and a full queue: what the user receives, at once",
+       [](User& user) {
+         user.CheckBandwidth();
+         user.RoundTrips(60, 16);
+         user.RoundTrips(500, 1);
+         user.Report(100, 0, 260);
+         user.manager.SetMaxVideoBitrate(2000);
+         user.manager.SetMaxVideoBandwidth(640);
+       },
+       kLargePicture, 100},
       {"long round trip and a long queue: what the user receives",
        [](User& user) {
          user.CheckBandwidth();
