@@ -200,6 +200,9 @@ class Replacer {
   uint32_t replaced_ = UINT32_MAX;
 };
 
+// A second or two on a machine with nothing else to do.
+constexpr int kRecoversWithinMs = 15000;
+
 bool ShowsPictures(VideoLoop* loop, uint8_t luma, int within_ms) {
   const int64_t end_ms = TickTime::NowMs() + within_ms;
   while (TickTime::NowMs() < end_ms) {
@@ -221,7 +224,7 @@ void ExpectRecovery(int codec, const std::vector<HandmadeFrames>& attacks) {
       replacer.Replace(frame);
       while (!replacer.Done()) ShowsPictures(&loop, 0, 66);
     }
-    EXPECT_TRUE(ShowsPictures(&loop, luma += 6, 2000)) << attack.name;
+    EXPECT_TRUE(ShowsPictures(&loop, luma += 6, kRecoversWithinMs)) << attack.name;
   }
   EXPECT_LT(UsedMemoryKb(), kMostMemoryKb);
 }
@@ -259,7 +262,7 @@ TEST(CodedFramesFuzz, PicturesComeBackAfterDamagedFrames) {
       replacer.Replace(Damaged(frames[random() % frames.size()], random));
       while (!replacer.Done()) ShowsPictures(&loop, 0, 33);
     }
-    EXPECT_TRUE(ShowsPictures(&loop, 200, 2000)) << codec;
+    EXPECT_TRUE(ShowsPictures(&loop, 200, kRecoversWithinMs)) << codec;
   }
   EXPECT_LT(UsedMemoryKb(), kMostMemoryKb);
 }

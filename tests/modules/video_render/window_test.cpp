@@ -101,17 +101,19 @@ TEST_F(WindowTest, ShowsEveryPixelOfAPictureOfItsSize) {
   Show(322, 242, -1);
   std::vector<uint8_t> expected(322 * 242 * 4);
   ConvertFromI420Frame(shown_, kVideoARGB, 0, expected.data());
-  std::vector<uint32_t> pixels;
-  for (int i = 0; i < 200; ++i) {
-    pixels = Read(322, 242);
-    if ((pixels.back() & 255) == expected[expected.size() - 4]) break;  // the picture is there
+  size_t equal = 0;
+  for (int i = 0; i < 200 && equal < expected.size() / 4; ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
-  }
-  for (size_t i = 0; i < pixels.size(); ++i) {
-    for (size_t k = 0; k < 3; ++k) {
-      ASSERT_NEAR(pixels[i] >> 8 * k & 255, expected[4 * i + k], 1) << i;
+    const std::vector<uint32_t> pixels = Read(322, 242);
+    for (equal = 0; equal < pixels.size(); ++equal) {
+      const auto differs = [&](int k) {
+        const int value = static_cast<int>(pixels[equal] >> 8 * k & 255);
+        return std::abs(value - expected[4 * equal + static_cast<size_t>(k)]) > 1;
+      };
+      if (differs(0) || differs(1) || differs(2)) break;
     }
   }
+  EXPECT_EQ(equal, expected.size() / 4) << "pixels before the first that differs";
 }
 
 TEST_F(WindowTest, PicturesComeBackAfterLossesAndNewSizes) {

@@ -588,7 +588,9 @@ TEST(JitterBufferTest, PacketsPlayoutAndQuestionsShareTheBuffer) {
       talker.buffer->FlushBuffers();
     }
   });
-  while (!over) talker.Play();
+  do {
+    talker.Play();
+  } while (!over);
   packets.join();
   questions.join();
   EXPECT_FALSE(talker.heard().empty());
