@@ -34,12 +34,17 @@ class StreamChoice {
     }
     if (packet.kind != PacketKind::kPicture) return true;
     Stream& stream = streams_[{to, packet.from}];
+    if (packet.video.flags & kSingleStream) {  // also after there were two
+      stream.present = 0;
+      return true;
+    }
     const bool begins = packet.video.frame_kind == 0 && packet.video.packet_index == 0;
     if (begins && packet.video.stream == stream.wish) stream.present = stream.wish;
     return packet.video.stream == stream.present;
   }
 
  private:
+  static constexpr int kSingleStream = 1;
   struct Stream {
     int wish = 0, present = 0;
   };

@@ -91,21 +91,23 @@ constexpr char kStandardH264[] = R"("standardVP8": true, "videoCodecIndex": 1)";
 
 INSTANTIATE_TEST_SUITE_P(
     , VideoCall,
-    testing::Values(Scenario{"Default", "", "", "H.264", 40, 10},
-                    Scenario{"Vp8", "", kVp8, "VP8", 36, 10},
-                    Scenario{"StandardVp8", "", kStandardVp8, "VP8 (RTP)", 30, 10},
-                    Scenario{"StandardH264", "", kStandardH264, "H.264 (RTP)", 36, 10},
-                    Scenario{"LossAndJitter", "--loss 10 --jitter 50", "", "H.264", 36, 5},
-                    Scenario{"NarrowWay", "--rate 150", "", "H.264", 36, 5},
-                    // Each change costs some of the pictures.
-                    Scenario{"CodecChanges", "--seconds 10 --change 3:2:VP8 --change 6:2:H264", "",
-                             "H.264", 36, 9},
-                    // Gone for so long that the others forget the user.
-                    Scenario{"VideoComesBack", "--seconds 14 --change 3:2:off --change 10:2:on", "",
-                             "H.264", 40, 4},
-                    // Large and small views, and one who shows the screen.
-                    Scenario{"FourUsers", "--users 4 --seconds 10 --source camera,screen,camera",
-                             "", "H.264", 30, 3, 4}),
+    testing::Values(
+        Scenario{"Default", "", "", "H.264", 40, 10}, Scenario{"Vp8", "", kVp8, "VP8", 36, 10},
+        Scenario{"StandardVp8", "", kStandardVp8, "VP8 (RTP)", 30, 10},
+        Scenario{"StandardH264", "", kStandardH264, "H.264 (RTP)", 36, 10},
+        Scenario{"LossAndJitter", "--loss 10 --jitter 50", "", "H.264", 36, 5},
+        Scenario{"NarrowWay", "--rate 150", "", "H.264", 36, 5},
+        // Each change costs some of the pictures.
+        Scenario{"CodecChanges", "--seconds 10 --change 3:2:VP8 --change 6:2:H264", "", "H.264", 36,
+                 9},
+        // Gone for so long that the others forget the user.
+        Scenario{"VideoComesBack", "--seconds 14 --change 3:2:off --change 10:2:on", "", "H.264",
+                 40, 4},
+        // Large and small views, one who shows the screen, and one who goes and comes back.
+        Scenario{"FourUsers",
+                 "--users 4 --seconds 14 --source camera,screen,camera --change 3:4:off "
+                 "--change 8:4:on",
+                 "", "H.264", 30, 2.2, 4}),
     [](const auto& scenario) { return scenario.param.name; });
 
 }  // namespace
