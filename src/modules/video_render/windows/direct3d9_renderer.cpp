@@ -32,6 +32,7 @@ VideoRenderDirect3D9::VideoRenderDirect3D9(HWND window, bool full_screen)
 }
 
 VideoRenderDirect3D9::~VideoRenderDirect3D9() {
+  CloseDevice();  // the thread may have ended in the middle of its work
   if (!full_screen_) return;
   SetWindowPos(window_, HWND_NOTOPMOST, window_rect_.left, window_rect_.top,
                window_rect_.right - window_rect_.left, window_rect_.bottom - window_rect_.top,
