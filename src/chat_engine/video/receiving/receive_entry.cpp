@@ -96,7 +96,8 @@ int32_t VideoEngineImpl::ReceivePacket(uint32_t uid, const VideoPacketInfo& pack
 }
 
 // Another codec counts its frames anew, so everything that the user's decoder knows goes with the
-// old one. Packets of both may be under way for a moment.
+// old one. Packets of both may be under way for a moment; where the new one's first key frame was
+// lost, the old one falls silent.
 int32_t VideoEngineImpl::FollowCodec(uint32_t uid, const VideoPacketInfo& packet) {
   const int32_t codec_class = CodecClass(packet.data[1]);
   const int64_t now_ms = TickTime::NowMs();
@@ -107,7 +108,8 @@ int32_t VideoEngineImpl::FollowCodec(uint32_t uid, const VideoPacketInfo& packet
       return 0;
     }
     const bool key_frame = packet.frame_kind == 0;
-    if (!key_frame || now_ms - participant->codec_since_ms < kOldCodecMs) return -1;
+    const int64_t since_ms = key_frame ? participant->codec_since_ms : participant->last_packet_ms;
+    if (now_ms - since_ms < kOldCodecMs) return -1;
     participant->codec_since_ms = now_ms;
   }
   trace_.Info("uid (%u) sends another codec: %d", uid, codec_class);
