@@ -71,6 +71,7 @@ TEST(VideoCodecSettings, SizesAreSwappedAndKept) {
 
 TEST(VideoCodecSettings, PicturesGoOnAfterARefusedChange) {
   struct Host final : VideoLoop {
+    ~Host() { EndEngine(); }
     // On the encoder's own thread, where it cannot be replaced.
     int32_t SendVideoPacket(const VideoPacketInfo* packet) override {
       if (engine->setCodecResolution(32, 24) == -1) ++refused;

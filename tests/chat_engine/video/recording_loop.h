@@ -21,6 +21,7 @@ class RecordingLoop : public VideoLoop {
     engine->init();
     engine->setCodecResolution(64, 48);  // pictures of few packets
   }
+  ~RecordingLoop() { EndEngine(); }
 
   // The packets of one more picture, of which the user of the loop sees nothing.
   std::vector<LoopedPacket> Record(int32_t width, int32_t height, uint8_t luma) {
@@ -75,13 +76,6 @@ class RecordingLoop : public VideoLoop {
   void OnRemoteVideoIdle(uint32_t uid, int32_t idle_ms) override {
     std::lock_guard<std::mutex> guard(notes_lock_);
     idle_ms_[uid] = idle_ms;
-  }
-
- protected:
-  // Every class that overrides what the engine calls does this first thing in its destructor.
-  void EndEngine() {
-    End();
-    engine.reset();
   }
 
  private:

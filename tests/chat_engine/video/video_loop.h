@@ -126,6 +126,13 @@ class VideoLoop : public HostVideoTransport, public HostEventHandler, public Vid
   int32_t last_width = 0, last_height = 0, last_luma = -1, last_rotation = -1;
   std::vector<int32_t> events;
 
+ protected:
+  // Every class that overrides what the engine calls does this first thing in its destructor.
+  void EndEngine() {
+    End();
+    engine.reset();
+  }
+
  private:
   void Queue(LoopedPacket packet) {  // under the lock
     packets_.push_back(std::move(packet));

@@ -34,7 +34,7 @@ class Sending : public ::testing::Test, public VCMPacketizationCallback {
     module_->RegisterExternalEncoder(&encoder_, kPayloadType, false);
     VideoCodingModule::GetCodec(0, &codec_);
   }
-  ~Sending() override {
+  void TearDown() override {
     Unblock();
     module_->RegisterTransportCallback(nullptr);
   }

@@ -25,10 +25,7 @@ struct Report {
 class ReportedLoop : public VideoLoop {
  public:
   ReportedLoop() { engine->init(); }
-  ~ReportedLoop() {
-    End();
-    engine.reset();
-  }
+  ~ReportedLoop() { EndEngine(); }
 
   int32_t SendVideoPacket(const VideoPacketInfo* packet) override {
     {

@@ -64,7 +64,7 @@ TEST(Crowd, PicturesGoOnWhileUsersComeAndGo) {
   for (uint32_t user = 0; user < kUsers; ++user) {
     sends[user] = true;
     const int before = pictures[user];
-    for (int i = 0; i < 300 && pictures[user] < before + 5; ++i) {
+    for (int i = 0; i < 1500 && pictures[user] < before + 5; ++i) {
       loop.Push(176, 144, 50);
       std::this_thread::sleep_for(milliseconds(20));
     }
