@@ -108,6 +108,9 @@ inline constexpr uint8_t h264_block_y[16] = {0, 0, 1, 1, 0, 0, 1, 1, 2, 2, 3, 3,
 inline constexpr int H264_CBP_LUMA_DC = 0x100;
 inline constexpr int H264_CBP_CHROMA_DC = 0x200;  // U; V is the next bit
 
+// How chroma is sampled, as the stream numbers it.
+enum h264_chroma_format : int32_t { CHROMA_420 = 1, CHROMA_422 = 2, CHROMA_444 = 3 };
+
 // The macroblock's samples, source and reconstruction, with the borders that prediction reads.
 struct h264_mb_pic_t {
   // Rows of FENC_STRIDE: 16 of luma, then 8 with U on the left and V on the right.
@@ -166,6 +169,13 @@ struct h264_mb_t {
   int32_t i_mb_stride;  // entries a row: by macroblock, 8x8 block and 4x4 block
   int32_t i_b8_stride;
   int32_t i_b4_stride;
+
+  int32_t i_chroma_format;  // h264_chroma_format
+  // Chroma planes have this many halvings of luma, by columns and rows; luma blocks of each size
+  // have chroma blocks of this size.
+  int32_t chroma_h_shift;
+  int32_t chroma_v_shift;
+  const uint8_t* luma2chroma_pixel;
 
   int32_t i_slice;  // within the picture
   int32_t i_mb_x;

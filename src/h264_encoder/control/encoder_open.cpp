@@ -20,6 +20,16 @@ void InitGeometry(h264_t* h) {
   h->mb.i_mb_width = h->sps.i_mb_width;
   h->mb.i_mb_height = h->sps.i_mb_height;
   h->mb.i_mb_count = h->mb.i_mb_width * h->mb.i_mb_height;
+
+  static constexpr uint8_t kChromaSizes[3][7] = {
+      {PIXEL_8x8, PIXEL_8x4, PIXEL_4x8, PIXEL_4x4, PIXEL_4x2, PIXEL_2x4, PIXEL_2x2},
+      {PIXEL_8x16, PIXEL_8x8, PIXEL_4x16, PIXEL_4x8, PIXEL_4x4, PIXEL_2x8, PIXEL_2x4},
+      {PIXEL_16x16, PIXEL_16x8, PIXEL_8x16, PIXEL_8x8, PIXEL_8x4, PIXEL_4x8, PIXEL_4x4}};
+  const int format = h->sps.i_chroma_format_idc;
+  h->mb.i_chroma_format = format;
+  h->mb.chroma_h_shift = format != CHROMA_444;
+  h->mb.chroma_v_shift = format == CHROMA_420;
+  h->mb.luma2chroma_pixel = kChromaSizes[format - CHROMA_420];
 }
 
 void SelectMetrics(h264_t* h) {
