@@ -9,7 +9,7 @@
 
 #include "common_video/pixel_formats.h"
 #include "modules/video_render/video_render.h"
-#include "modules/video_render/windows/picture_placement.h"
+#include "modules/video_render/win/picture_placement.h"
 #include "platform/sim_desktop.h"
 #include "platform/sim_surface.h"
 #include "system_wrappers/tick_time.h"

@@ -1,4 +1,4 @@
-#include "modules/video_render/windows/picture_placement.h"
+#include "modules/video_render/win/picture_placement.h"
 
 #include <utility>
 

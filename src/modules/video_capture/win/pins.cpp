@@ -1,4 +1,4 @@
-#include "modules/video_capture/windows/pins.h"
+#include "modules/video_capture/win/pins.h"
 
 namespace OrvanRTC {
 namespace {

@@ -1,6 +1,6 @@
 // The engine's end of a camera's graph: a filter with one pin, which hands every sample on.
-#ifndef MODULES_VIDEO_CAPTURE_WINDOWS_SINK_FILTER_H_
-#define MODULES_VIDEO_CAPTURE_WINDOWS_SINK_FILTER_H_
+#ifndef MODULES_VIDEO_CAPTURE_WIN_SINK_FILTER_H_
+#define MODULES_VIDEO_CAPTURE_WIN_SINK_FILTER_H_
 
 #include <atomic>
 #include <mutex>
@@ -60,4 +60,4 @@ class CaptureSinkFilter final : public CBaseFilter {
 
 }  // namespace OrvanRTC
 
-#endif  // MODULES_VIDEO_CAPTURE_WINDOWS_SINK_FILTER_H_
+#endif  // MODULES_VIDEO_CAPTURE_WIN_SINK_FILTER_H_

@@ -1,10 +1,10 @@
-#include "modules/video_capture/windows/sink_filter.h"
+#include "modules/video_capture/win/sink_filter.h"
 
 #include <cstdlib>
 #include <iterator>
 
 #include "common_video/pixel_formats.h"
-#include "modules/video_capture/windows/pins.h"
+#include "modules/video_capture/win/pins.h"
 #include "platform/system_state.h"
 #include "system_wrappers/sleep.h"
 

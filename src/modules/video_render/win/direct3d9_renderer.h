@@ -1,6 +1,6 @@
 // Draws all streams of one window with Direct3D 9, at the pace of the display.
-#ifndef MODULES_VIDEO_RENDER_WINDOWS_DIRECT3D9_RENDERER_H_
-#define MODULES_VIDEO_RENDER_WINDOWS_DIRECT3D9_RENDERER_H_
+#ifndef MODULES_VIDEO_RENDER_WIN_DIRECT3D9_RENDERER_H_
+#define MODULES_VIDEO_RENDER_WIN_DIRECT3D9_RENDERER_H_
 
 #include <atomic>
 #include <cstdint>
@@ -9,8 +9,8 @@
 #include <mutex>
 #include <vector>
 
-#include "modules/video_render/windows/direct3d9_channel.h"
-#include "modules/video_render/windows/picture_placement.h"
+#include "modules/video_render/win/direct3d9_channel.h"
+#include "modules/video_render/win/picture_placement.h"
 #include "platform/desktop.h"
 #include "system_wrappers/event_wrapper.h"
 #include "system_wrappers/thread_wrapper.h"
@@ -95,4 +95,4 @@ class VideoRenderDirect3D9 final : public std::enable_shared_from_this<VideoRend
 
 }  // namespace OrvanRTC
 
-#endif  // MODULES_VIDEO_RENDER_WINDOWS_DIRECT3D9_RENDERER_H_
+#endif  // MODULES_VIDEO_RENDER_WIN_DIRECT3D9_RENDERER_H_

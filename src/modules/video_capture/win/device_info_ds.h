@@ -1,6 +1,6 @@
 // Lists the system's cameras, opens them and reads their formats.
-#ifndef MODULES_VIDEO_CAPTURE_WINDOWS_DEVICE_INFO_DS_H_
-#define MODULES_VIDEO_CAPTURE_WINDOWS_DEVICE_INFO_DS_H_
+#ifndef MODULES_VIDEO_CAPTURE_WIN_DEVICE_INFO_DS_H_
+#define MODULES_VIDEO_CAPTURE_WIN_DEVICE_INFO_DS_H_
 
 #include <functional>
 #include <optional>
@@ -47,4 +47,4 @@ class DeviceInfoDS final : public DeviceInfoImpl {
 
 }  // namespace OrvanRTC
 
-#endif  // MODULES_VIDEO_CAPTURE_WINDOWS_DEVICE_INFO_DS_H_
+#endif  // MODULES_VIDEO_CAPTURE_WIN_DEVICE_INFO_DS_H_

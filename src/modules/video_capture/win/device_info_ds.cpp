@@ -1,4 +1,4 @@
-#include "modules/video_capture/windows/device_info_ds.h"
+#include "modules/video_capture/win/device_info_ds.h"
 
 #include <strings.h>
 
@@ -9,7 +9,7 @@
 #include <memory>
 
 #include "common_video/pixel_formats.h"
-#include "modules/video_capture/windows/pins.h"
+#include "modules/video_capture/win/pins.h"
 
 namespace OrvanRTC {
 namespace {

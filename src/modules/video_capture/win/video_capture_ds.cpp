@@ -1,9 +1,9 @@
-#include "modules/video_capture/windows/video_capture_ds.h"
+#include "modules/video_capture/win/video_capture_ds.h"
 
 #include <algorithm>
 #include <cstring>
 
-#include "modules/video_capture/windows/pins.h"
+#include "modules/video_capture/win/pins.h"
 
 namespace OrvanRTC {
 namespace {

@@ -1,6 +1,6 @@
 // One stream's picture, as a texture of the display adapter.
-#ifndef MODULES_VIDEO_RENDER_WINDOWS_DIRECT3D9_CHANNEL_H_
-#define MODULES_VIDEO_RENDER_WINDOWS_DIRECT3D9_CHANNEL_H_
+#ifndef MODULES_VIDEO_RENDER_WIN_DIRECT3D9_CHANNEL_H_
+#define MODULES_VIDEO_RENDER_WIN_DIRECT3D9_CHANNEL_H_
 
 #include <atomic>
 #include <cstdint>
@@ -8,7 +8,7 @@
 #include <mutex>
 
 #include "modules/video_render/video_render_callback.h"
-#include "modules/video_render/windows/picture_placement.h"
+#include "modules/video_render/win/picture_placement.h"
 #include "platform/com_pointer.h"
 #include "system_wrappers/tracer.h"
 
@@ -60,4 +60,4 @@ class D3D9Channel final : public VideoRenderCallback {
 
 }  // namespace OrvanRTC
 
-#endif  // MODULES_VIDEO_RENDER_WINDOWS_DIRECT3D9_CHANNEL_H_
+#endif  // MODULES_VIDEO_RENDER_WIN_DIRECT3D9_CHANNEL_H_

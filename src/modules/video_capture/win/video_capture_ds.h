@@ -1,12 +1,12 @@
 // The capture module of a camera, which stays open and connected from its creation on.
-#ifndef MODULES_VIDEO_CAPTURE_WINDOWS_VIDEO_CAPTURE_DS_H_
-#define MODULES_VIDEO_CAPTURE_WINDOWS_VIDEO_CAPTURE_DS_H_
+#ifndef MODULES_VIDEO_CAPTURE_WIN_VIDEO_CAPTURE_DS_H_
+#define MODULES_VIDEO_CAPTURE_WIN_VIDEO_CAPTURE_DS_H_
 
 #include <string>
 
 #include "modules/video_capture/video_capture_impl.h"
-#include "modules/video_capture/windows/device_info_ds.h"
-#include "modules/video_capture/windows/sink_filter.h"
+#include "modules/video_capture/win/device_info_ds.h"
+#include "modules/video_capture/win/sink_filter.h"
 
 namespace OrvanRTC {
 
@@ -48,4 +48,4 @@ class VideoCaptureDS final : public VideoCaptureImpl {
 
 }  // namespace OrvanRTC
 
-#endif  // MODULES_VIDEO_CAPTURE_WINDOWS_VIDEO_CAPTURE_DS_H_
+#endif  // MODULES_VIDEO_CAPTURE_WIN_VIDEO_CAPTURE_DS_H_

@@ -1,6 +1,6 @@
 // Finds the pins of a filter, and the interfaces of an object.
-#ifndef MODULES_VIDEO_CAPTURE_WINDOWS_PINS_H_
-#define MODULES_VIDEO_CAPTURE_WINDOWS_PINS_H_
+#ifndef MODULES_VIDEO_CAPTURE_WIN_PINS_H_
+#define MODULES_VIDEO_CAPTURE_WIN_PINS_H_
 
 #include "platform/com_pointer.h"
 #include "platform/direct_show.h"
@@ -53,4 +53,4 @@ inline VIDEOINFOHEADER2* LongBlock(const AM_MEDIA_TYPE& type) {
 
 }  // namespace OrvanRTC
 
-#endif  // MODULES_VIDEO_CAPTURE_WINDOWS_PINS_H_
+#endif  // MODULES_VIDEO_CAPTURE_WIN_PINS_H_

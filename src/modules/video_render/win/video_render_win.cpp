@@ -2,7 +2,7 @@
 #include <atomic>
 
 #include "modules/video_render/render_platform.h"
-#include "modules/video_render/windows/direct3d9_renderer.h"
+#include "modules/video_render/win/direct3d9_renderer.h"
 
 namespace OrvanRTC {
 namespace {

@@ -1,4 +1,4 @@
-#include "modules/video_render/windows/direct3d9_channel.h"
+#include "modules/video_render/win/direct3d9_channel.h"
 
 #include <utility>
 
