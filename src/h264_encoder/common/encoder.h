@@ -25,6 +25,7 @@ namespace OrvanRTC {
 
 struct h264_ratecontrol_t;
 struct h264_lookahead_t;
+struct h264_zones_t;
 
 constexpr int COST_MAX = 1 << 28;
 
@@ -152,6 +153,7 @@ struct h264_t {
   uint8_t* scratch_buffer;
 
   h264_ratecontrol_t* rc;
+  h264_zones_t* zones;  // null without any
   h264_lookahead_t* lookahead;
   h264_stat_t stat;
 
@@ -176,6 +178,7 @@ struct h264_t {
   h264_deblock_function_t loopf;
   h264_nal_escape_t nal_escape;
 
+  int32_t i_dump_file;  // of psz_dump_yuv, or -1
   int32_t b_skip_enabled;
   int32_t i_skip_max;
   int32_t i_skip_run;

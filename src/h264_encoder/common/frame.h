@@ -23,6 +23,44 @@ struct h264_image_t {
   uint8_t* plane[4];    // An input picture is only read.
 };
 
+// What a caller knows about the macroblocks of a picture, and how well it came out.
+struct h264_image_properties_t {
+  // Added to the QP of each macroblock, row by row. Released as soon as the picture is taken in.
+  const float* quant_offsets;
+  void (*quant_offsets_free)(void* offsets);
+  // With analyse.b_mb_info: a byte of H264_MBINFO_ flags for each macroblock. The encoder may clear
+  // some; released when the picture is coded.
+  uint8_t* mb_info;
+  void (*mb_info_free)(void* info);
+  // Output, when asked for: dB (100 for a perfect copy), and 1 for a perfect copy.
+  double f_psnr_avg;
+  double f_psnr[3];
+  double f_ssim;
+  double f_crf_avg;  // the constant quality that would have given this quantiser
+};
+constexpr uint8_t H264_MBINFO_CONSTANT = 1;  // as in the picture before
+
+// When the picture enters and leaves the buffers of an ideal decoder, in seconds.
+struct h264_hrd_times_t {
+  double cpb_initial_arrival_time;
+  double cpb_final_arrival_time;
+  double cpb_removal_time;
+  double dpb_output_time;
+};
+
+struct h264_sei_payload_t {
+  int32_t payload_size;
+  int32_t payload_type;
+  uint8_t* payload;
+};
+
+// Messages of the caller's own. Each payload and then the array go to sei_free, if there is one.
+struct h264_sei_t {
+  int32_t num_payloads;
+  h264_sei_payload_t* payloads;
+  void (*sei_free)(void* block);
+};
+
 // What the caller hands in, and what comes out beside the stream.
 struct h264_picture_t {
   int32_t i_type;
@@ -31,7 +69,11 @@ struct h264_picture_t {
   int32_t b_keyframe;  // output only
   int64_t i_pts;
   int64_t i_dts;
-  h264_image_t img;  // Output: the reconstruction, valid until the next picture.
+  const h264_param_t* param;  // Settings from this picture on; released by its param_free.
+  h264_image_t img;           // Output: the reconstruction, valid until the next picture.
+  h264_image_properties_t prop;
+  h264_hrd_times_t hrd_timing;  // Output, with i_nal_hrd.
+  h264_sei_t extra_sei;
   void* opaque;
 };
 
@@ -107,11 +149,23 @@ struct h264_frame_t {
 
   int32_t b_corrupt;  // never a reference
   void* opaque;
+  // The caller's, held for him until the picture is coded.
+  const h264_param_t* param;
+  h264_sei_t extra_sei;
+  uint8_t* mb_info;
+  void (*mb_info_free)(void* info);
   int32_t b_acknowledged;  // the status that the far end reported
   int32_t b_long_term;
   int32_t i_long_term_idx;
   int32_t i_lt_max_count;  // the bound of long-term indices that it signalled, -1 for none
   int32_t b_skip_frame;    // every macroblock is skipped
+
+  uint8_t* effective_qp;  // by macroblock, of a reconstruction; null without analyse.b_mb_info
+  // Columns of macroblocks that this picture renews; none when the end lies before the start.
+  int32_t i_pir_start_col;
+  int32_t i_pir_end_col;
+  int32_t i_frames_since_pir;  // since the last renewal began
+  h264_hrd_times_t hrd_timing;
 };
 
 }  // namespace OrvanRTC

@@ -40,6 +40,8 @@ void h264_param_default(h264_param_t* param) {
   for (uint8_t* list : {param->cqm_8iy, param->cqm_8py, param->cqm_8ic, param->cqm_8pc})
     std::memset(list, 16, 64);
 
+  param->i_log_level = 2;
+
   param->analyse.intra = H264_ANALYSE_I4x4 | H264_ANALYSE_I8x8;
   param->analyse.inter =
       H264_ANALYSE_I4x4 | H264_ANALYSE_I8x8 | H264_ANALYSE_PSUB16x16 | H264_ANALYSE_BSUB16x16;

@@ -130,9 +130,18 @@ struct h264_param_ext_t {
   h264_lt_history_t lt_history[100];  // by picture number modulo 100
 };
 
-struct h264_zone_t;
 struct h264_nal_t;
 struct h264_param_t;
+
+// Pictures that are coded in another way than the rest. The last zone that has a picture counts.
+struct h264_zone_t {
+  int32_t i_start;  // i_frame of the first and the last one
+  int32_t i_end;
+  int32_t b_force_qp;
+  int32_t i_qp;
+  float f_bitrate_factor;     // without b_force_qp
+  const h264_param_t* param;  // null: settings as everywhere
+};
 
 struct h264_param_vui_t {
   int32_t i_sar_height;
@@ -202,9 +211,9 @@ struct h264_param_rc_t {
   float f_qcompress;
   float f_qblur;
   float f_complexity_blur;
-  h264_zone_t* zones;
+  const h264_zone_t* zones;
   int32_t i_zones;
-  const char* psz_zones;
+  const char* psz_zones;  // "START,END,q=QP/START,END,b=FACTOR,OPTION=VALUE,..."
 };
 
 struct h264_crop_rect_t {
@@ -261,6 +270,7 @@ struct h264_param_t {
   uint8_t cqm_8py[64];
   uint8_t cqm_8ic[64];
   uint8_t cqm_8pc[64];
+  int32_t i_log_level;   // Nothing is logged; below 2 nothing is measured either.
   int32_t b_full_recon;  // also pictures that are no references come out as a decoder shows them
   const char* psz_dump_yuv;
 
@@ -288,7 +298,10 @@ struct h264_param_t {
   int32_t i_slice_min_mbs;
   int32_t i_slice_count;
   int32_t i_slice_count_max;
+  // Releases the caller's record once it has been copied.
   void (*param_free)(void* param);
+  // Gets each unit as soon as it is written, raw, with the picture's `opaque`; h264_nal_encode
+  // makes of it what is sent. Nothing else does then.
   void (*nalu_process)(h264_t* h, h264_nal_t* nal, void* opaque);
   int32_t i_usage;  // H264EncUsage, or 0 for none of its rules
 };

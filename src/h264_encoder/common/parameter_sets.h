@@ -16,6 +16,21 @@ struct h264_crop_t {
   int32_t i_bottom;
 };
 
+// An ideal decoder's buffer. Rate control fills it in.
+struct h264_hrd_t {
+  int32_t i_bit_rate_scale;
+  int32_t i_cpb_size_scale;
+  int32_t i_bit_rate_value;
+  int32_t i_cpb_size_value;
+  int32_t i_bit_rate_unscaled;  // bit/s
+  int32_t i_cpb_size_unscaled;  // bits
+  int32_t b_cbr_hrd;
+  // Bits of the delays that messages tell.
+  int32_t i_initial_cpb_removal_delay_length;
+  int32_t i_cpb_removal_delay_length;
+  int32_t i_dpb_output_delay_length;
+};
+
 struct h264_vui_t {
   int32_t b_aspect_ratio_info_present;
   int32_t i_sar_width;
@@ -36,9 +51,9 @@ struct h264_vui_t {
   uint32_t i_num_units_in_tick;
   uint32_t i_time_scale;
   int32_t b_fixed_frame_rate;
-  // Not written; rate control counts with them.
-  int32_t i_bit_rate_unscaled;  // bit/s
-  int32_t i_cpb_size_unscaled;  // bits
+  int32_t b_nal_hrd_parameters_present;
+  h264_hrd_t hrd;
+  int32_t b_pic_struct_present;
   int32_t b_bitstream_restriction;
   int32_t b_motion_vectors_over_pic_boundaries;
   int32_t i_max_bytes_per_pic_denom;

@@ -59,7 +59,7 @@ int h264_exp2fix8(float offset) {
   return ((kExp2[i & 63] + 256) << (i >> 6)) >> 8;
 }
 
-void h264_adaptive_quant_frame(h264_t* h, h264_frame_t* frame) {
+void h264_adaptive_quant_frame(h264_t* h, h264_frame_t* frame, const float* quant_offsets) {
   std::fill_n(frame->i_pixel_sum, 3, 0);
   std::fill_n(frame->i_pixel_ssd, 3, 0);
   const float strength =
@@ -67,8 +67,9 @@ void h264_adaptive_quant_frame(h264_t* h, h264_frame_t* frame) {
   for (int mb_y = 0; mb_y < h->mb.i_mb_height; ++mb_y) {
     for (int mb_x = 0; mb_x < h->mb.i_mb_width; ++mb_x) {
       const uint32_t energy = MacroblockEnergy(h, mb_x, mb_y, frame);
-      const float offset = strength * (h264_log2(std::max(energy, 1u)) - 14.427f);
       const int mb_xy = mb_x + mb_y * h->mb.i_mb_stride;
+      float offset = strength * (h264_log2(std::max(energy, 1u)) - 14.427f);
+      if (quant_offsets) offset += quant_offsets[mb_x + mb_y * h->mb.i_mb_width];
       frame->f_qp_offset[mb_xy] = offset;
       frame->i_inv_qscale_factor[mb_xy] = static_cast<uint16_t>(h264_exp2fix8(offset));
     }

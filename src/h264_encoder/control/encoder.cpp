@@ -2,16 +2,15 @@
 #include "h264_encoder/control/encoder.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "h264_encoder/analysis/lookahead.h"
 #include "h264_encoder/analysis/lowres.h"
 #include "h264_encoder/control/adaptive_quant.h"
 #include "h264_encoder/control/denoise.h"
+#include "h264_encoder/control/picture_headers.h"
 #include "h264_encoder/control/ratecontrol.h"
+#include "h264_encoder/control/zones.h"
 #include "h264_encoder/macroblock/frames.h"
-#include "h264_encoder/stream/nal.h"
-#include "h264_encoder/stream/parameter_sets.h"
 #include "h264_encoder/stream/references.h"
 #include "h264_encoder/stream/slice.h"
 #include "h264_encoder/stream/slice_header.h"
@@ -20,7 +19,6 @@ namespace OrvanRTC {
 namespace {
 
 constexpr int kLargestDenoised = 57600;  // luma samples
-constexpr int kSeiReferenceIndicator = 99;
 
 bool Usage(const h264_t* h, int usage) { return h->param.i_usage == usage; }
 
@@ -43,7 +41,9 @@ h264_frame_t* TakeIn(h264_t* h, const h264_picture_t& picture) {
   }
   fenc->i_frame = h->frames.i_input++;
   fenc->i_pic_struct = 1;
-  h264_adaptive_quant_frame(h, fenc);
+  h264_adaptive_quant_frame(h, fenc, picture.prop.quant_offsets);
+  if (picture.prop.quant_offsets_free)
+    picture.prop.quant_offsets_free(const_cast<float*>(picture.prop.quant_offsets));
   h264_frame_init_lowres(h, fenc);
   return fenc;
 }
@@ -174,56 +174,6 @@ void SetUpPicture(h264_t* h) {
   h264_reference_build_list(h, fdec->i_poc);
 }
 
-template <typename Write>
-int WriteNal(h264_t* h, int type, int priority, Write write) {
-  h264_nal_start(h, type, priority);
-  write(&h->out.bs);
-  return h264_nal_end(h);
-}
-
-int WriteParameterSets(h264_t* h) {
-  if (WriteNal(h, NAL_SPS, NAL_PRIORITY_HIGHEST, [&](bs_t* s) { h264_sps_write(s, &h->sps); }) < 0)
-    return -1;
-  h->pps_written = h->pps;
-  return WriteNal(h, NAL_PPS, NAL_PRIORITY_HIGHEST,
-                  [&](bs_t* s) { h264_pps_write(s, &h->sps, &h->pps); });
-}
-
-// Everything in front of the slices.
-int WriteHeaders(h264_t* h) {
-  h264_frame_t* fenc = h->fenc;
-  h264_output_start(h);
-  if (fenc->b_keyframe && h->sps.i_id != h->param.i_sps_id) {
-    h264_sps_init(&h->sps, h->param.i_sps_id, &h->param);
-    h264_pps_init(&h->pps, h->param.i_sps_id, &h->param, &h->sps);
-  }
-  // Settings may change between key pictures, and some have no other key picture than the first.
-  const bool changed = std::memcmp(&h->pps, &h->pps_written, sizeof(h->pps)) != 0;
-  if ((fenc->b_keyframe || changed) && WriteParameterSets(h) < 0) return -1;
-
-  if (Usage(h, kH264UsageCall) && h->sh.i_type == SLICE_TYPE_P) {
-    const auto id = static_cast<uint32_t>(h->param.ext.i_ref_frame_id);
-    uint8_t payload[4];
-    for (int i = 0; i < 4; ++i) payload[i] = static_cast<uint8_t>(id >> (8 * i));
-    if (WriteNal(h, NAL_SEI, NAL_PRIORITY_DISPOSABLE, [&](bs_t* s) {
-          h264_sei_write(s, payload, sizeof(payload), kSeiReferenceIndicator);
-        }) < 0) {
-      return -1;
-    }
-  }
-  if (fenc->b_keyframe && fenc->i_type != H264_TYPE_IDR) {
-    return WriteNal(h, NAL_SEI, NAL_PRIORITY_DISPOSABLE, h264_sei_recovery_point_write);
-  }
-  return 0;
-}
-
-int HeaderBytes(const h264_t* h) {
-  constexpr int kStartCodeAndHeader = 5;
-  int bytes = kStartCodeAndHeader;  // of the slice to come
-  for (int i = 0; i < h->out.i_nal; ++i) bytes += h->out.nal[i].i_payload + kStartCodeAndHeader;
-  return bytes;
-}
-
 // In the encoder's own frame; the caller still needs his as it was.
 void Denoise(h264_t* h) {
   const int width = h->param.i_width;
@@ -240,8 +190,9 @@ void Denoise(h264_t* h) {
 }
 
 int WritePicture(h264_t* h, h264_nal_t** pp_nal, int* pi_nal, h264_picture_t* pic_out) {
-  if (WriteHeaders(h) < 0) return -1;
-  h264_ratecontrol_start(h, h->fenc->i_qpplus1, HeaderBytes(h) * 8);
+  const int overhead = h264_write_picture_headers(h);
+  if (overhead < 0) return -1;
+  h264_ratecontrol_start(h, h->fenc->i_qpplus1, overhead * 8);
   const int qp = h264_ratecontrol_qp(h);
   h->fdec->i_qpplus1 = pic_out->i_qpplus1 = qp + 1;
   Denoise(h);
@@ -250,6 +201,13 @@ int WritePicture(h264_t* h, h264_nal_t** pp_nal, int* pi_nal, h264_picture_t* pi
   if (h->i_nal_ref_idc != NAL_PRIORITY_DISPOSABLE) ++h->i_frame_num;
   if (h264_slices_write(h) < 0) return -1;
   return h264_encoder_frame_end(h, pp_nal, pi_nal, pic_out);
+}
+
+// A picture is lost. After an IDR picture that nobody got, the next one becomes one by itself.
+int GiveUp(h264_t* h) {
+  if (h->fenc->i_type != H264_TYPE_IDR) h->param.ext.b_force_keyframe = 1;
+  h264_frame_push_unused(h, h->fenc);
+  return -1;
 }
 
 }  // namespace
@@ -271,6 +229,10 @@ int h264_encoder_encode(h264_t* h, h264_nal_t** pp_nal, int* pi_nal, const h264_
   ++h->i_frame;
   h->fenc = fenc;
   SetDecodingTime(h);
+  if (h264_zone_enter(h, fenc->i_frame) < 0 ||
+      (fenc->param && h264_encoder_reconfig(h, *fenc->param) < 0)) {
+    return GiveUp(h);
+  }
 
   h264_param_ext_t& ext = h->param.ext;
   if (fenc->i_type == H264_TYPE_IDR &&
@@ -292,12 +254,10 @@ int h264_encoder_encode(h264_t* h, h264_nal_t** pp_nal, int* pi_nal, const h264_
 
   const int size = WritePicture(h, pp_nal, pi_nal, pic_out);
   if (size < 0) {
-    // Nobody gets this picture, so nothing may refer to it. Without an IDR picture the next one
-    // becomes one by itself.
+    // Nobody gets this picture, so nothing may refer to it.
     h->fdec->b_kept_as_ref = 0;
     h->i_frame_num = frame_num;
-    h264_frame_push_unused(h, fenc);
-    if (fenc->i_type != H264_TYPE_IDR) ext.b_force_keyframe = 1;
+    return GiveUp(h);
   }
   return size;
 }

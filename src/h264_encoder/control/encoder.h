@@ -6,7 +6,8 @@
 
 namespace OrvanRTC {
 
-// Null when the parameters cannot be coded with or memory is short.
+// Null when the parameters cannot be coded with or memory is short. Either way the record's texts
+// and zones are no longer needed, and its param_free is called.
 h264_t* h264_encoder_open(const h264_param_t& param);
 void h264_encoder_close(h264_t* h);
 
@@ -16,6 +17,9 @@ void h264_encoder_init_kernels(h264_t* h);
 // After a change of h->param: checks it and rebuilds the parameter sets. -1 leaves them as they
 // were.
 int h264_encoder_reconfig(h264_t* h);
+
+// The same with what may change between pictures from another record. 0; -1 has changed nothing.
+int h264_encoder_reconfig(h264_t* h, const h264_param_t& record);
 
 // Bytes of the access unit, whose NAL units lie back to back from the first one on; -1 on failure.
 // B pictures are coded after the one that follows them: 0 when none is due yet. Without a picture

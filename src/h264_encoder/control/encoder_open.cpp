@@ -1,16 +1,21 @@
 // Opening, changing and closing an encoder.
+#include <algorithm>
+
 #include "h264_encoder/analysis/costs.h"
 #include "h264_encoder/analysis/lookahead.h"
 #include "h264_encoder/control/denoise.h"
 #include "h264_encoder/control/encoder.h"
 #include "h264_encoder/control/ratecontrol.h"
+#include "h264_encoder/control/zones.h"
 #include "h264_encoder/kernels/cpu_flags.h"
 #include "h264_encoder/macroblock/frames.h"
 #include "h264_encoder/macroblock/macroblock_cache.h"
+#include "h264_encoder/macroblock/matrix_file.h"
 #include "h264_encoder/macroblock/quant_tables.h"
 #include "h264_encoder/stream/cabac_writer.h"
 #include "h264_encoder/stream/nal.h"
 #include "h264_encoder/stream/parameter_sets.h"
+#include "h264_encoder/stream/quality.h"
 #include "system_wrappers/aligned_malloc.h"
 
 namespace OrvanRTC {
@@ -55,6 +60,7 @@ int FillPools(h264_t* h) {
 int InitAll(h264_t* h) {
   h264_param_t& param = h->param;
   if (h264_validate_parameters(h, 1) < 0) return -1;
+  if (param.psz_cqm_file && h264_cqm_parse_file(h, param.psz_cqm_file) < 0) return -1;
   h264_reduce_fraction(&param.i_fps_num, &param.i_fps_den);
   h264_reduce_fraction(&param.i_timebase_num, &param.i_timebase_den);
 
@@ -79,7 +85,50 @@ int InitAll(h264_t* h) {
   if (h264_macroblock_cache_allocate(h) < 0 || FillPools(h) < 0) return -1;
   h->fdec = h264_frame_pop_unused(h, 1);
   if (!h->fdec) return -1;
-  return h264_lookahead_init(h) < 0 ? -1 : h264_ratecontrol_new(h);
+  if (h264_lookahead_init(h) < 0 || h264_ratecontrol_new(h) < 0) return -1;
+  return h264_zones_init(h) < 0 ? -1 : h264_frame_dump_open(h);
+}
+
+// Searches over everything need memory that others don't have.
+bool IsExhaustive(int i_me_method) { return i_me_method >= H264_ME_ESA; }
+
+void TakeChangeable(h264_param_t* param, const h264_param_t& from) {
+  param->vui.i_sar_width = from.vui.i_sar_width;
+  param->vui.i_sar_height = from.vui.i_sar_height;
+  param->i_frame_reference = from.i_frame_reference;
+  param->i_bframe_bias = from.i_bframe_bias;
+  if (param->i_scenecut_threshold) param->i_scenecut_threshold = from.i_scenecut_threshold;
+  param->b_deblocking_filter = from.b_deblocking_filter;
+  param->i_deblocking_filter_alphac0 = from.i_deblocking_filter_alphac0;
+  param->i_deblocking_filter_beta = from.i_deblocking_filter_beta;
+  param->i_frame_packing = from.i_frame_packing;
+  param->crop_rect = from.crop_rect;
+  if (param->i_bframe_pyramid) param->i_bframe_pyramid = from.i_bframe_pyramid;
+  param->i_slice_max_size = from.i_slice_max_size;
+  param->i_slice_max_mbs = from.i_slice_max_mbs;
+  param->i_slice_min_mbs = from.i_slice_min_mbs;
+  param->i_slice_count = from.i_slice_count;
+  param->i_slice_count_max = from.i_slice_count_max;
+  param->b_tff = from.b_tff;
+
+  h264_param_analyse_t* const analyse = &param->analyse;
+  if (!IsExhaustive(analyse->i_me_method) || from.analyse.i_me_range < analyse->i_me_range)
+    analyse->i_me_range = from.analyse.i_me_range;
+  if (IsExhaustive(analyse->i_me_method) == IsExhaustive(from.analyse.i_me_method))
+    analyse->i_me_method = from.analyse.i_me_method;
+  if (analyse->i_subpel_refine) analyse->i_subpel_refine = from.analyse.i_subpel_refine;
+  analyse->inter = from.analyse.inter;
+  analyse->intra = from.analyse.intra;
+  analyse->i_direct_mv_pred = from.analyse.i_direct_mv_pred;
+  analyse->i_noise_reduction = from.analyse.i_noise_reduction;
+  analyse->i_trellis = from.analyse.i_trellis;
+  analyse->b_chroma_me = from.analyse.b_chroma_me;
+  analyse->b_dct_decimate = from.analyse.b_dct_decimate;
+  analyse->b_fast_pskip = from.analyse.b_fast_pskip;
+  analyse->b_mixed_references = from.analyse.b_mixed_references;
+  analyse->f_psy_rd = from.analyse.f_psy_rd;
+  analyse->f_psy_trellis = from.analyse.f_psy_trellis;
+  analyse->b_transform_8x8 = from.analyse.b_transform_8x8;
 }
 
 }  // namespace
@@ -112,7 +161,11 @@ h264_t* h264_encoder_open(const h264_param_t& param) {
   if (!h) return nullptr;
   *h = {};
   h->param = param;
-  if (InitAll(h) == 0) return h;
+  h->i_dump_file = -1;
+  const bool open = InitAll(h) == 0;
+  if (param.param_free) param.param_free(const_cast<h264_param_t*>(&param));
+  h->param.param_free = nullptr;
+  if (open) return h;
   h264_encoder_close(h);
   return nullptr;
 }
@@ -121,14 +174,31 @@ int h264_encoder_reconfig(h264_t* h) {
   if (h264_validate_parameters(h, 0) < 0) return -1;
   SelectMetrics(h);
   // Pictures on their way refer to the id of the last key picture; the next one brings a new id.
+  const h264_sps_t before = h->sps;
   h264_sps_init(&h->sps, h->sps.i_id, &h->param);
+  // How many pictures a decoder keeps and holds back was settled at the start.
+  h->sps.i_num_ref_frames = before.i_num_ref_frames;
+  h->sps.i_log2_max_frame_num = before.i_log2_max_frame_num;
+  h->sps.vui.i_num_reorder_frames = before.vui.i_num_reorder_frames;
+  h->sps.vui.i_max_dec_frame_buffering = before.vui.i_max_dec_frame_buffering;
   h264_pps_init(&h->pps, h->sps.i_id, &h->param, &h->sps);
   return 0;
+}
+
+int h264_encoder_reconfig(h264_t* h, const h264_param_t& record) {
+  const h264_param_t before = h->param;
+  TakeChangeable(&h->param, record);
+  h->param.i_frame_reference = std::min(h->param.i_frame_reference, h->sps.i_num_ref_frames);
+  if (h264_encoder_reconfig(h) == 0) return 0;
+  h->param = before;
+  return -1;
 }
 
 void h264_encoder_close(h264_t* h) {
   h264_lookahead_delete(h);
   h264_ratecontrol_delete(h);
+  h264_zones_delete(h);
+  h264_frame_dump_close(h);
   h264_cqm_delete(h);
   h264_output_delete(h);
   for (h264_frame_t** ref = h->frames.reference; *ref; ++ref) h264_frame_push_unused(h, *ref);

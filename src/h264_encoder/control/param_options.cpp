@@ -328,8 +328,7 @@ const Option kOptions[] = {
     {"cqm4pc", MATRIX4(p->cqm_4pc)},
     {"cqm8i", MATRIX8(p->cqm_8iy, p->cqm_8ic)},
     {"cqm8p", MATRIX8(p->cqm_8py, p->cqm_8pc)},
-    // This encoder writes no log.
-    {"log", [](h264_param_t*, Value* v) { v->Int(); }},
+    {"log", INT(i_log_level)},
     {"dump-yuv", TEXT(psz_dump_yuv)},
     {"analyse partitions", SetPartitions},
     {"8x8dct", BOOL(analyse.b_transform_8x8)},

@@ -7,6 +7,7 @@
 #include "common/numbers.h"
 #include "h264_encoder/analysis/lowres.h"
 #include "h264_encoder/control/rate_gate.h"
+#include "h264_encoder/control/zones.h"
 #include "h264_encoder/stream/parameter_sets.h"
 #include "system_wrappers/aligned_malloc.h"
 
@@ -118,6 +119,7 @@ double RateEstimate(h264_t* h) {
     q *= rc->rate_factor_constant > 0 ? 1 / rc->rate_factor_constant
                                       : rc->cplxr_sum / rc->wanted_bits_window;
   }
+  q = h264_zone_qscale(h, h->fenc->i_frame, q);
 
   const double ip_factor = std::abs(h->param.rc.f_ip_factor);
   if (type == SLICE_TYPE_I && h->param.i_keyint_max > 1 &&
@@ -201,9 +203,14 @@ void SetConstants(h264_t* h) {
 }
 
 float ConstantQp(const h264_t* h) {
-  const float* const qp = h->rc->qp_constant;
-  if (h->fenc->i_type != H264_TYPE_BREF) return qp[h->sh.i_type];
-  return std::floor((qp[SLICE_TYPE_B] + qp[SLICE_TYPE_P]) / 2);
+  const float* const constant = h->rc->qp_constant;
+  const float qp = h->fenc->i_type == H264_TYPE_BREF
+                       ? std::floor((constant[SLICE_TYPE_B] + constant[SLICE_TYPE_P]) / 2)
+                       : constant[h->sh.i_type];
+  const h264_zone_t* const zone = h264_zone_of(h, h->fenc->i_frame);
+  if (!zone) return qp;
+  return zone->b_force_qp ? qp + static_cast<float>(zone->i_qp) - constant[SLICE_TYPE_P]
+                          : qp - 6 * std::log2(zone->f_bitrate_factor);
 }
 
 }  // namespace

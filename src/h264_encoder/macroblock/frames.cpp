@@ -43,6 +43,7 @@ void LayOutTables(const h264_t* h, h264_frame_t* frame, TableLayout* layout) {
     layout->Take(&frame->i_row_bits, rows);
     layout->Take(&frame->f_row_qp, rows);
     layout->Take(&frame->f_row_qscale, rows);
+    if (h->param.analyse.b_mb_info) layout->Take(&frame->effective_qp, mbs);
   } else {
     layout->Take(&frame->lowres_mvs[0][0], mbs);
     layout->Take(&frame->i_intra_cost, mbs);
@@ -168,8 +169,24 @@ h264_frame_t* h264_frame_pop_unused(h264_t* h, int b_fdec) {
   return frame;
 }
 
+void h264_frame_release_extras(h264_frame_t* frame) {
+  const h264_sei_t& sei = frame->extra_sei;
+  if (sei.sei_free) {
+    for (int i = 0; i < sei.num_payloads; ++i) sei.sei_free(sei.payloads[i].payload);
+    sei.sei_free(sei.payloads);
+  }
+  frame->extra_sei = {};
+  if (frame->mb_info_free) frame->mb_info_free(frame->mb_info);
+  frame->mb_info = nullptr;
+  frame->mb_info_free = nullptr;
+  if (frame->param && frame->param->param_free)
+    frame->param->param_free(const_cast<h264_param_t*>(frame->param));
+  frame->param = nullptr;
+}
+
 void h264_frame_push_unused(h264_t* h, h264_frame_t* frame) {
   if (--frame->i_reference_count > 0) return;
+  h264_frame_release_extras(frame);
   h264_frame_t** entry = h->frames.unused[frame->b_fdec];
   while (*entry) ++entry;
   *entry = frame;
@@ -202,6 +219,12 @@ int h264_frame_copy_picture(const h264_t* h, h264_frame_t* frame, const h264_pic
   frame->i_pts = frame->i_reordered_pts = picture->i_pts;
   frame->i_pic_struct = picture->i_pic_struct;
   frame->opaque = picture->opaque;
+  frame->param = picture->param;
+  frame->extra_sei = picture->extra_sei;
+  if (h->param.analyse.b_mb_info) {
+    frame->mb_info = picture->prop.mb_info;
+    frame->mb_info_free = picture->prop.mb_info_free;
+  }
 
   h->mc.plane_copy(frame->plane[0], frame->i_stride[0], plane[0], stride[0], width, height);
   uint8_t* const chroma = frame->plane[1];

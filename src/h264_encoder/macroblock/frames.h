@@ -18,6 +18,9 @@ h264_frame_t* h264_frame_pop_unused(h264_t* h, int b_fdec);
 // Gives up one hold; the last one returns the frame to its pool.
 void h264_frame_push_unused(h264_t* h, h264_frame_t* frame);
 
+// Gives back what the caller handed in with the picture: messages, settings, notes on macroblocks.
+void h264_frame_release_extras(h264_frame_t* frame);
+
 // -1 when the picture has another colour format, or rows shorter than the coded width.
 int h264_frame_copy_picture(const h264_t* h, h264_frame_t* frame, const h264_picture_t* picture);
 // Fills up to whole macroblocks.

@@ -69,6 +69,7 @@ int h264_nal_end(h264_t* h) {
   uint8_t* const end = h->out.bs.p;
   nal->i_payload = static_cast<int32_t>(end - nal->p_payload);
   std::memset(end, 0xff, kSentinelSize);
+  if (h->param.nalu_process) h->param.nalu_process(h, nal, h->fenc->opaque);
   if (++h->out.i_nal < h->out.i_nals_allocated) {
     ExpectUnit(&h->out);
     return 0;
@@ -97,7 +98,8 @@ int h264_bitstream_check_buffer(h264_t* h, size_t size) {
   if (!larger) return -1;
   uint8_t* const old = h->out.p_bitstream;
   std::memcpy(larger, old, h->out.i_bitstream);
-  for (int i = 0; i <= h->out.i_nal; ++i) {
+  // Somebody who takes the units himself has them elsewhere by now.
+  for (int i = h->param.nalu_process ? h->out.i_nal : 0; i <= h->out.i_nal; ++i) {
     uint8_t** const payload = &h->out.nal[i].p_payload;
     if (*payload) *payload = Moved(*payload, old, larger);
   }
@@ -140,6 +142,7 @@ int h264_encoder_encapsulate_nals(h264_t* h, int start) {
   for (int i = 0; i < start; ++i) previous += h->out.nal[i].i_payload;
   size_t raw = 0;
   for (int i = start; i < h->out.i_nal; ++i) raw += h->out.nal[i].i_payload;
+  if (h->param.nalu_process) return static_cast<int>(raw);
 
   const size_t necessary = previous + raw * 3 / 2 + h->out.i_nal * kUnitOverhead + kBufferOverhead;
   if (h->nal_buffer_size < necessary) {

@@ -50,16 +50,12 @@ bool IsSupported(const h264_param_t& param) {
                              param.i_keyint_max == 1;
   const bool types = param.i_bframe_adaptive == 0 && analyse.i_direct_mv_pred <= 2 &&
                      !param.b_intra_refresh && !param.b_open_gop && one_reference;
-  const bool tools = !param.psz_cqm_file && analyse.i_weighted_pred <= 1 &&
-                     analyse.i_subpel_refine >= 1 && !analyse.b_mb_info && !analyse.b_psnr &&
-                     !analyse.b_ssim;
+  const bool tools = analyse.i_weighted_pred <= 1 && analyse.i_subpel_refine >= 1;
   const bool rate = !rc.b_mb_tree && rc.i_lookahead == 0 && !rc.b_stat_read && !rc.b_stat_write &&
-                    !rc.zones && !rc.psz_zones && !rc.b_filler && param.i_nal_hrd == 0 &&
-                    rc.i_aq_mode <= H264_AQ_VARIANCE && rc.i_vbv_max_bitrate == rc.i_bitrate &&
-                    rc.i_vbv_buffer_size == rc.i_bitrate;
+                    !rc.b_filler && param.i_nal_hrd == 0 && rc.i_aq_mode <= H264_AQ_VARIANCE &&
+                    rc.i_vbv_max_bitrate == rc.i_bitrate && rc.i_vbv_buffer_size == rc.i_bitrate;
   const bool stream = !param.b_vfr_input && !param.b_pulldown && !param.b_pic_struct &&
-                      !param.b_fake_interlaced && !param.b_bluray_compat &&
-                      param.i_frame_packing == -1 && !param.psz_dump_yuv && !param.nalu_process;
+                      !param.b_fake_interlaced && !param.b_bluray_compat;
   return types && tools && rate && stream;
 }
 
@@ -105,12 +101,17 @@ void CorrectRate(h264_param_t* param) {
   rc->f_pb_factor = std::max(rc->f_pb_factor, 0.01f);
   if (rc->i_rc_method == H264_RC_CQP) {
     // All three kinds of pictures fit between the limits, and no macroblock differs.
+    const bool zones = param->rc.i_zones > 0 || param->rc.psz_zones;
     const float qp = static_cast<float>(rc->i_qp_constant);
     const float intra = qp - 6 * std::log2(rc->f_ip_factor);
     const float both = qp + 6 * std::log2(rc->f_pb_factor);
     rc->i_qp_min = static_cast<int>(std::min({qp, intra, both}));
     rc->i_qp_max = static_cast<int>(std::max({qp, intra, both}) + 0.999f);
     Clamp(&rc->i_qp_min, 0, QP_MAX);
+    if (zones) {  // Each may have a quantiser of its own.
+      rc->i_qp_min = 0;
+      rc->i_qp_max = QP_MAX;
+    }
     rc->i_aq_mode = H264_AQ_NONE;
     rc->b_mb_tree = 0;
   }
@@ -165,6 +166,10 @@ void CorrectAnalysis(h264_param_t* param) {
   Clamp(&analyse->i_chroma_qp_offset, -12, 12);
   Clamp(&analyse->i_noise_reduction, 0, 1 << 16);
   Clamp(&analyse->i_weighted_pred, 0, 2);
+  if (param->i_log_level < 2) analyse->b_psnr = analyse->b_ssim = 0;
+  Flag(&analyse->b_psnr);
+  Flag(&analyse->b_ssim);
+  Flag(&analyse->b_mb_info);
   Flag(&analyse->b_transform_8x8);
   Flag(&analyse->b_weighted_bipred);
   Flag(&analyse->b_chroma_me);
@@ -221,10 +226,8 @@ int h264_validate_parameters(h264_t* h, int b_open) {
   if (b_open && IsBadPreset(param)) return -1;
   if (param.i_avcintra_class) return -1;
 
-  if (b_open && IsLossless(param)) {
-    h->mb.b_lossless = 1;
-    MakeLossless(&param);
-  }
+  if (b_open) h->mb.b_lossless = IsLossless(param);
+  if (h->mb.b_lossless) MakeLossless(&param);
   CorrectRate(&param);
   if (param.rc.i_rc_method == H264_RC_ABR && param.rc.i_bitrate == 0) return -1;
 
@@ -270,7 +273,9 @@ int h264_validate_parameters(h264_t* h, int b_open) {
 
   Clamp(&param.i_slice_max_size, 0, 1 << 28);
   Clamp(&param.i_slice_max_mbs, 0, 1 << 28);
-  Clamp(&param.i_slice_min_mbs, 0, param.i_slice_max_mbs / 2);
+  Clamp(&param.i_slice_min_mbs, 0, (param.i_width + 15) / 16);
+  if (param.i_slice_max_mbs)
+    param.i_slice_min_mbs = std::min(param.i_slice_min_mbs, param.i_slice_max_mbs / 2);
   Clamp(&param.i_slice_count, 0, (param.i_height + 15) / 16);
   if (param.i_slice_max_size || param.i_slice_max_mbs) param.i_slice_count = 0;
   param.i_slice_count_max = std::max(param.i_slice_count_max, 0);

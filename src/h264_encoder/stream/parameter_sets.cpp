@@ -28,6 +28,17 @@ const h264_level_t h264_levels[H264_LEVELS] = {
     {52, 2073600, 36864, 184320, 240000, 240000, 512, 2},
 };
 
+const uint8_t h264_cqm_jvt4[2][16] = {
+    {6, 13, 20, 28, 13, 20, 28, 32, 20, 28, 32, 37, 28, 32, 37, 42},
+    {10, 14, 20, 24, 14, 20, 24, 27, 20, 24, 27, 30, 24, 27, 30, 34}};
+const uint8_t h264_cqm_jvt8[2][64] = {
+    {6,  10, 13, 16, 18, 23, 25, 27, 10, 11, 16, 18, 23, 25, 27, 29, 13, 16, 18, 23, 25, 27,
+     29, 31, 16, 18, 23, 25, 27, 29, 31, 33, 18, 23, 25, 27, 29, 31, 33, 36, 23, 25, 27, 29,
+     31, 33, 36, 38, 25, 27, 29, 31, 33, 36, 38, 40, 27, 29, 31, 33, 36, 38, 40, 42},
+    {9,  13, 15, 17, 19, 21, 22, 24, 13, 13, 17, 19, 21, 22, 24, 25, 15, 17, 19, 21, 22, 24,
+     25, 27, 17, 19, 21, 22, 24, 25, 27, 28, 19, 21, 22, 24, 25, 27, 28, 30, 21, 22, 24, 25,
+     27, 28, 30, 32, 22, 24, 25, 27, 28, 30, 32, 33, 24, 25, 27, 28, 30, 32, 33, 35}};
+
 namespace {
 
 constexpr int kProfileHigh = 100;
@@ -44,10 +55,20 @@ int ValueOr(int value, int last, int otherwise) {
   return value >= 0 && value <= last ? value : otherwise;
 }
 
+// Each side has 16 bits in the stream.
+void InitAspectRatio(h264_vui_t* vui, int width, int height) {
+  if (width <= 0 || height <= 0) return;
+  auto n = static_cast<uint32_t>(width);
+  auto d = static_cast<uint32_t>(height);
+  h264_reduce_fraction(&n, &d);
+  for (; n > UINT16_MAX || d > UINT16_MAX; n /= 2, d /= 2) continue;
+  vui->b_aspect_ratio_info_present = n > 0 && d > 0;
+  vui->i_sar_width = static_cast<int32_t>(n);
+  vui->i_sar_height = static_cast<int32_t>(d);
+}
+
 void InitVui(h264_vui_t* vui, const h264_param_t* param) {
-  vui->b_aspect_ratio_info_present = param->vui.i_sar_width > 0 && param->vui.i_sar_height > 0;
-  vui->i_sar_width = param->vui.i_sar_width;
-  vui->i_sar_height = param->vui.i_sar_height;
+  InitAspectRatio(vui, param->vui.i_sar_width, param->vui.i_sar_height);
   vui->b_overscan_info_present = param->vui.i_overscan == 1 || param->vui.i_overscan == 2;
   vui->b_overscan_info = param->vui.i_overscan == 2;
 
@@ -68,19 +89,9 @@ void InitVui(h264_vui_t* vui, const h264_param_t* param) {
   vui->i_num_units_in_tick = param->i_timebase_num;
   vui->i_time_scale = param->i_timebase_den * 2;
   vui->b_fixed_frame_rate = !param->b_vfr_input;
+  vui->b_nal_hrd_parameters_present = param->i_nal_hrd != 0;
+  vui->b_pic_struct_present = param->b_pic_struct;
 }
-
-// Weights that the standard proposes, by row and column: intra, inter.
-constexpr uint8_t kDefault4[2][16] = {
-    {6, 13, 20, 28, 13, 20, 28, 32, 20, 28, 32, 37, 28, 32, 37, 42},
-    {10, 14, 20, 24, 14, 20, 24, 27, 20, 24, 27, 30, 24, 27, 30, 34}};
-constexpr uint8_t kDefault8[2][64] = {
-    {6,  10, 13, 16, 18, 23, 25, 27, 10, 11, 16, 18, 23, 25, 27, 29, 13, 16, 18, 23, 25, 27,
-     29, 31, 16, 18, 23, 25, 27, 29, 31, 33, 18, 23, 25, 27, 29, 31, 33, 36, 23, 25, 27, 29,
-     31, 33, 36, 38, 25, 27, 29, 31, 33, 36, 38, 40, 27, 29, 31, 33, 36, 38, 40, 42},
-    {9,  13, 15, 17, 19, 21, 22, 24, 13, 13, 17, 19, 21, 22, 24, 25, 15, 17, 19, 21, 22, 24,
-     25, 27, 17, 19, 21, 22, 24, 25, 27, 28, 19, 21, 22, 24, 25, 27, 28, 30, 21, 22, 24, 25,
-     27, 28, 30, 32, 22, 24, 25, 27, 28, 30, 32, 33, 24, 25, 27, 28, 30, 32, 33, 35}};
 
 // From rows to the order of coefficients, which go column by column.
 template <int size>
@@ -94,8 +105,8 @@ void InitScaling(h264_pps_t* pps, const h264_param_t* param) {
   std::fill_n(pps->scaling4[0], sizeof(pps->scaling4), uint8_t{kFlat});
   std::fill_n(pps->scaling8[0], sizeof(pps->scaling8), uint8_t{kFlat});
   if (param->i_cqm_preset == H264_CQM_JVT) {
-    for (int list = 0; list < 4; ++list) SetList<4>(kDefault4[list % 2], pps->scaling4[list]);
-    for (int list = 0; list < 2; ++list) SetList<8>(kDefault8[list], pps->scaling8[list]);
+    for (int list = 0; list < 4; ++list) SetList<4>(h264_cqm_jvt4[list % 2], pps->scaling4[list]);
+    for (int list = 0; list < 2; ++list) SetList<8>(h264_cqm_jvt8[list], pps->scaling8[list]);
   } else if (param->i_cqm_preset == H264_CQM_CUSTOM) {
     const uint8_t* const lists[4] = {param->cqm_4iy, param->cqm_4py, param->cqm_4ic,
                                      param->cqm_4pc};
@@ -125,6 +136,19 @@ void WriteScaling(bs_t* s, const h264_pps_t& pps) {
   bs_write1(s, 0);
   if (!pps.b_transform_8x8_mode) return;
   for (const uint8_t(&list)[64] : pps.scaling8) WriteList(s, list, h264_zigzag_scan8, 64);
+}
+
+void WriteHrd(bs_t* s, const h264_hrd_t& hrd) {
+  bs_write_ue(s, 0);  // one buffer
+  bs_write(s, 4, hrd.i_bit_rate_scale);
+  bs_write(s, 4, hrd.i_cpb_size_scale);
+  bs_write_ue(s, hrd.i_bit_rate_value - 1);
+  bs_write_ue(s, hrd.i_cpb_size_value - 1);
+  bs_write1(s, hrd.b_cbr_hrd);
+  bs_write(s, 5, hrd.i_initial_cpb_removal_delay_length - 1);
+  bs_write(s, 5, hrd.i_cpb_removal_delay_length - 1);
+  bs_write(s, 5, hrd.i_dpb_output_delay_length - 1);
+  bs_write(s, 5, 0);  // no time offsets
 }
 
 void WriteVui(bs_t* s, const h264_vui_t& vui) {
@@ -167,9 +191,11 @@ void WriteVui(bs_t* s, const h264_vui_t& vui) {
     bs_write(s, 32, vui.i_time_scale);
     bs_write1(s, vui.b_fixed_frame_rate);
   }
-  bs_write1(s, 0);  // NAL HRD
-  bs_write1(s, 0);  // VCL HRD
-  bs_write1(s, 0);  // pic_struct
+  bs_write1(s, vui.b_nal_hrd_parameters_present);
+  if (vui.b_nal_hrd_parameters_present) WriteHrd(s, vui.hrd);
+  bs_write1(s, 0);                                        // VCL HRD
+  if (vui.b_nal_hrd_parameters_present) bs_write1(s, 0);  // no low delay
+  bs_write1(s, vui.b_pic_struct_present);
   bs_write1(s, vui.b_bitstream_restriction);
   if (vui.b_bitstream_restriction) {
     bs_write1(s, vui.b_motion_vectors_over_pic_boundaries);
@@ -185,11 +211,9 @@ void WriteVui(bs_t* s, const h264_vui_t& vui) {
 }  // namespace
 
 void h264_sps_init(h264_sps_t* sps, int i_id, const h264_param_t* param) {
-  const int64_t bit_rate = sps->vui.i_bit_rate_unscaled;
-  const int64_t cpb_size = sps->vui.i_cpb_size_unscaled;
+  const h264_hrd_t hrd = sps->vui.hrd;
   *sps = {};
-  sps->vui.i_bit_rate_unscaled = bit_rate;
-  sps->vui.i_cpb_size_unscaled = cpb_size;
+  sps->vui.hrd = hrd;
 
   const bool bcm = param->i_usage == kH264UsageCall;
   const bool broadcast = param->i_usage == kH264UsageBroadcast;
@@ -347,30 +371,6 @@ int h264_validate_levels(const h264_t* h) {
       param.analyse.i_mv_range <= static_cast<int64_t>(level->i_mv_range) &&
       param.i_fps_num * mbs <= uint64_t{level->i_max_mbps} * param.i_fps_den;
   return fits ? 0 : 1;
-}
-
-void h264_sei_write(bs_t* s, const uint8_t* payload, int size, int type) {
-  for (; type >= 255; type -= 255) bs_write(s, 8, 255);
-  bs_write(s, 8, type);
-  int left = size;
-  for (; left >= 255; left -= 255) bs_write(s, 8, 255);
-  bs_write(s, 8, left);
-  for (int i = 0; i < size; ++i) bs_write(s, 8, payload[i]);
-  bs_rbsp_trailing(s);
-}
-
-void h264_sei_recovery_point_write(bs_t* s) {
-  constexpr int kRecoveryPoint = 6;
-  uint8_t payload[8] = {};
-  bs_t bs;
-  bs_init(&bs, payload, sizeof(payload));
-  bs_write_ue(&bs, 0);  // recovery_frame_cnt
-  bs_write1(&bs, 1);    // exact_match_flag
-  bs_write1(&bs, 0);    // broken_link_flag
-  bs_write(&bs, 2, 0);  // changing_slice_group_idc
-  // A payload ends with a 1 bit and zeros unless it is whole.
-  if (bs.i_pending) bs_rbsp_trailing(&bs);
-  h264_sei_write(s, payload, static_cast<int>(bs.p - bs.p_start), kRecoveryPoint);
 }
 
 }  // namespace OrvanRTC

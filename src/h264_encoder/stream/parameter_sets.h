@@ -1,4 +1,4 @@
-// Fills and writes sequence and picture parameter sets, checks levels, and writes SEI messages.
+// Fills and writes sequence and picture parameter sets, and checks levels.
 #ifndef H264_ENCODER_STREAM_PARAMETER_SETS_H_
 #define H264_ENCODER_STREAM_PARAMETER_SETS_H_
 
@@ -20,6 +20,10 @@ struct h264_level_t {
 constexpr int H264_LEVELS = 17;
 extern const h264_level_t h264_levels[H264_LEVELS];
 
+// Weights that the standard proposes, row by row: intra, inter.
+extern const uint8_t h264_cqm_jvt4[2][16];
+extern const uint8_t h264_cqm_jvt8[2][64];
+
 void h264_sps_init(h264_sps_t* sps, int i_id, const h264_param_t* param);
 void h264_pps_init(h264_pps_t* pps, int i_id, const h264_param_t* param, const h264_sps_t* sps);
 void h264_sps_write(bs_t* s, const h264_sps_t* sps);
@@ -27,9 +31,6 @@ void h264_pps_write(bs_t* s, const h264_sps_t* sps, const h264_pps_t* pps);
 
 // 0 when the stream stays within sps.i_level_idc, else 1.
 int h264_validate_levels(const h264_t* h);
-
-void h264_sei_write(bs_t* s, const uint8_t* payload, int size, int type);
-void h264_sei_recovery_point_write(bs_t* s);
 
 }  // namespace OrvanRTC
 

@@ -13,6 +13,7 @@
 #include "h264_encoder/stream/cabac_writer.h"
 #include "h264_encoder/stream/cavlc_writer.h"
 #include "h264_encoder/stream/nal.h"
+#include "h264_encoder/stream/quality.h"
 #include "h264_encoder/stream/slice_header.h"
 
 namespace OrvanRTC {
@@ -31,6 +32,8 @@ struct Checkpoint {
   int32_t i_last_qp;
   int32_t i_last_dqp;
   int32_t i_mb_prev_xy;
+  int32_t i_row_bits;  // Rate control's sums, for going back by less than a row.
+  int32_t i_qpa_aq;
 };
 
 void Save(const h264_t* h, Checkpoint* checkpoint) {
@@ -46,6 +49,11 @@ void Save(const h264_t* h, Checkpoint* checkpoint) {
   checkpoint->i_mb_prev_xy = h->mb.i_mb_prev_xy;
 }
 
+void SaveSums(const h264_t* h, int mb_y, Checkpoint* checkpoint) {
+  checkpoint->i_row_bits = h->fdec->i_row_bits[mb_y];
+  checkpoint->i_qpa_aq = h->rc->qpa_aq;
+}
+
 void Restore(h264_t* h, const Checkpoint& checkpoint) {
   h->out.bs = checkpoint.bs;
   h->out.i_skip_run = checkpoint.i_skip_run;
@@ -59,10 +67,17 @@ void Restore(h264_t* h, const Checkpoint& checkpoint) {
   h->mb.i_mb_prev_xy = checkpoint.i_mb_prev_xy;
 }
 
+void RestoreSums(h264_t* h, int mb_y, const Checkpoint& checkpoint) {
+  h->fdec->i_row_bits[mb_y] = checkpoint.i_row_bits;
+  h->rc->qpa_aq = checkpoint.i_qpa_aq;
+}
+
 // Pictures that nobody predicts from are filtered only for somebody who looks.
 bool IsDeblocked(const h264_t* h) {
-  return h->sh.i_disable_deblocking_filter_idc != 1 &&
-         (h->fdec->b_kept_as_ref || h->param.b_full_recon);
+  const h264_param_t& param = h->param;
+  const bool looked_at =
+      param.b_full_recon || h->i_dump_file >= 0 || param.analyse.b_psnr || param.analyse.b_ssim;
+  return h->sh.i_disable_deblocking_filter_idc != 1 && (h->fdec->b_kept_as_ref || looked_at);
 }
 
 void DeblockRow(h264_t* h, int mb_y) {
@@ -268,9 +283,12 @@ int PictureWriter::WriteSlice(int slice, int first) {
 
   const int last = LastMacroblock(slice, first);
   SizeLimit limit(h_);
-  const bool limited = h_->param.i_slice_max_size && MayStartAnother(slice);
+  bool limited = h_->param.i_slice_max_size && MayStartAnother(slice);
   Checkpoint row = {};
   Checkpoint macroblock = {};
+  // The last slice may have to begin here, in the last row, lest it be too short.
+  const int latest_start = h_->mb.i_mb_count - std::max(h_->param.i_slice_min_mbs, 1);
+  Checkpoint shortest_rest = {};
   int next = first;
   while (next <= last) {
     if (next % width == 0) {
@@ -279,10 +297,22 @@ int PictureWriter::WriteSlice(int slice, int first) {
       Save(h_, &row);
     }
     if (limited) Save(h_, &macroblock);
+    if (limited && next == latest_start) {
+      shortest_rest = macroblock;
+      SaveSums(h_, next / width, &shortest_rest);
+    }
     CodeMacroblock(next);
     const int bits = h_->pps.b_cabac ? WriteMacroblockCabac(h_) : WriteMacroblockCavlc(h_);
     const bool full = limited && limit.Exceeded();
-    if (full && next > first) {
+    if (full && next > latest_start && latest_start > first) {
+      Restore(h_, shortest_rest);
+      RestoreSums(h_, latest_start / width, shortest_rest);
+      next = latest_start;
+      break;
+    }
+    if (full && next > latest_start && next > first) {
+      limited = false;  // Both limits can't be kept.
+    } else if (full && next > first) {
       Restore(h_, macroblock);
       break;
     }
@@ -297,7 +327,7 @@ int PictureWriter::WriteSlice(int slice, int first) {
     CountMacroblock(h_);
     if (strengths_) h264_macroblock_deblock_strength(h_);
     ++next;
-    if (full) break;
+    if (full && limited) break;
   }
   EndSlice(h_);
   return h264_nal_end(h_) < 0 ? -1 : next;
@@ -343,6 +373,7 @@ int h264_encoder_frame_end(h264_t* h, h264_nal_t** pp_nal, int* pi_nal, h264_pic
   pic_out->i_pts = fdec->i_pts;
   pic_out->i_dts = fdec->i_dts;
   pic_out->opaque = fenc->opaque;
+  pic_out->prop = {};
   pic_out->img = {};
   pic_out->img.i_csp = H264_CSP_NV12;
   pic_out->img.i_plane = 2;
@@ -351,7 +382,10 @@ int h264_encoder_frame_end(h264_t* h, h264_nal_t** pp_nal, int* pi_nal, h264_pic
     pic_out->img.plane[i] = fdec->plane[i];
   }
 
+  h264_measure_quality(h, &pic_out->prop);
+  h264_frame_dump(h);
   h264_ratecontrol_end(h, size * 8);
+  h264_frame_release_extras(fenc);
   h264_frame_push_unused(h, fenc);
   h264_noise_reduction_update(h);
   AddToTotals(h, size);

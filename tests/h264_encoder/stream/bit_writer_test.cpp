@@ -10,7 +10,7 @@
 #include "h264_encoder/kernels/nal_escape.h"
 #include "h264_encoder/stream/cabac_writer.h"
 #include "h264_encoder/stream/nal.h"
-#include "h264_encoder/stream/parameter_sets.h"
+#include "h264_encoder/stream/sei.h"
 #include "system_wrappers/aligned_malloc.h"
 
 namespace OrvanRTC {

@@ -1,0 +1,260 @@
+// What a parameter record asks for beside the pictures themselves: messages, units, figures, files.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include "h264_encoder/common/text_file.h"
+#include "h264_encoder/stream/nal.h"
+#include "tests/h264_encoder/record_trial.h"
+
+namespace OrvanRTC {
+namespace {
+
+std::string TemporaryFile(const char* name) {
+  return testing::TempDir() + "h264_" + std::to_string(getpid()) + "_" + name;
+}
+
+std::string Written(const char* name, const std::string& text) {
+  const std::string path = TemporaryFile(name);
+  std::ofstream(path, std::ios::binary) << text;
+  return path;
+}
+
+TEST(H264RecordExtras, DelimitersSayWhatFollows) {
+  RecordTrial trial;
+  trial.param.b_aud = 1;
+  trial.pictures = 3;
+  const std::vector<CodedPicture> coded = Code(trial);
+  ASSERT_EQ(coded.size(), 3u);
+  for (int i = 0; i < 3; ++i) {
+    ASSERT_EQ(coded[i].units[0].type, NAL_AUD);
+    EXPECT_EQ(coded[i].units[0].payload, std::vector<uint8_t>({i ? uint8_t{0x30} : uint8_t{0x10}}));
+  }
+}
+
+TEST(H264RecordExtras, ParameterSetsComeOnceOrWithEachKeyPicture) {
+  for (const int repeat : {0, 1}) {
+    RecordTrial trial;
+    trial.param.b_repeat_headers = repeat;
+    trial.param.i_keyint_max = 4;
+    size_t sets = 0;
+    for (const CodedPicture& picture : Code(trial)) sets += picture.Of(NAL_SPS).size();
+    EXPECT_EQ(sets, repeat ? 3u : 1u);
+  }
+}
+
+TEST(H264RecordExtras, MessagesOfTheCallerAreSentAndReleased) {
+  static int released;
+  released = 0;
+  RecordTrial trial;
+  trial.pictures = 4;
+  std::vector<uint8_t> large(3000);  // Zeros, which need escapes.
+  std::vector<uint8_t> small = {1, 2, 3};
+  h264_sei_payload_t payloads[2] = {{3000, 5, large.data()}, {3, 300, small.data()}};
+  trial.prepare = [&](int i, h264_picture_t* picture) {
+    if (i == 2) picture->extra_sei = {2, payloads, [](void*) { ++released; }};
+  };
+  const std::vector<CodedPicture> coded = Code(trial);
+  ASSERT_EQ(coded.size(), 4u);
+  EXPECT_EQ(coded[2].Messages(5), std::vector({large}));
+  EXPECT_EQ(coded[2].Messages(300), std::vector({small}));
+  EXPECT_TRUE(coded[3].Messages(5).empty());
+  EXPECT_EQ(released, 3);
+}
+
+TEST(H264RecordExtras, StereoArrangementsAreNamed) {
+  for (const auto& [packing, messages] : {std::pair{3, 2u}, {5, 6u}}) {
+    RecordTrial trial;
+    trial.param.i_frame_packing = packing;
+    trial.param.i_keyint_max = 5;
+    trial.pictures = 6;
+    size_t found = 0;
+    for (const CodedPicture& picture : Code(trial)) {
+      for (const std::vector<uint8_t>& message : picture.Messages(45)) {
+        BitReader bits(message);
+        EXPECT_EQ(bits.Ue(), 0u);
+        EXPECT_EQ(bits.Bits(1), 0u);
+        EXPECT_EQ(bits.Bits(7), static_cast<uint32_t>(packing));
+        bits.Bits(1 + 6 + 3);
+        EXPECT_EQ(bits.Bits(1), packing == 5 && found % 2 == 0);
+        ++found;
+      }
+    }
+    EXPECT_EQ(found, messages);
+  }
+}
+
+TEST(H264RecordExtras, QualityIsThatOfThePicturesShown) {
+  RecordTrial trial;
+  trial.param.analyse.b_psnr = trial.param.analyse.b_ssim = 1;
+  trial.param.b_full_recon = 0;
+  trial.param.psz_dump_yuv = nullptr;
+  const std::string dump = TemporaryFile("dump.yuv");
+  trial.param.psz_dump_yuv = dump.c_str();
+  const std::vector<CodedPicture> coded = Code(trial);
+  ASSERT_EQ(coded.size(), 10u);
+  std::ifstream file(dump, std::ios::binary);
+  const std::string pictures((std::istreambuf_iterator<char>(file)), {});
+  std::filesystem::remove(dump);
+  const size_t luma = kRecordWidth * kRecordHeight;
+  ASSERT_EQ(pictures.size(), 10 * luma * 3 / 2);
+  const DrawnClip clip("pan", kRecordWidth, kRecordHeight);
+  for (int i = 0; i < 10; ++i) {
+    DrawnPicture shown(kRecordWidth, kRecordHeight);
+    const char* from = pictures.data() + i * luma * 3 / 2;
+    for (std::vector<uint8_t>& plane : shown.plane) {
+      std::memcpy(plane.data(), from, plane.size());
+      from += plane.size();
+    }
+    const DrawnPicture source = clip.Draw(i);
+    const h264_image_properties_t& prop = coded[i].out.prop;
+    EXPECT_NEAR(prop.f_psnr[0], LumaPsnr(source, shown), 1e-3);
+    double error = 0;
+    for (size_t k = 0; k < luma / 4; ++k)
+      error += std::pow(source.plane[2][k] - shown.plane[2][k], 2);
+    EXPECT_NEAR(prop.f_psnr[2], 10 * std::log10(255 * 255 * (luma / 4) / error), 1e-3);
+    EXPECT_GT(prop.f_ssim, 0.5);
+    EXPECT_LT(prop.f_ssim, 1);
+  }
+}
+
+TEST(H264RecordExtras, QualityOfAPerfectCopy) {
+  RecordTrial trial;
+  trial.clip = "black";
+  trial.param.analyse.b_psnr = trial.param.analyse.b_ssim = 1;
+  const h264_image_properties_t prop = Code(trial).back().out.prop;
+  EXPECT_EQ(prop.f_psnr[0], 100);
+  EXPECT_EQ(prop.f_psnr_avg, 100);
+  EXPECT_NEAR(prop.f_ssim, 1, 1e-6);
+}
+
+// Whoever takes the units himself gets the same bytes.
+TEST(H264RecordExtras, UnitsAreHandedOutOneByOne) {
+  const auto encode = [](bool one_by_one) {
+    static std::vector<uint8_t> taken;
+    taken.clear();
+    h264_param_t param = TrialRecord();
+    param.i_slice_count = 3;
+    if (one_by_one) {
+      param.nalu_process = [](h264_t* h, h264_nal_t* nal, void* opaque) {
+        EXPECT_EQ(opaque, &taken);
+        std::vector<uint8_t> unit(nal->i_payload * 3 / 2 + 64);
+        nal->b_long_startcode = taken.empty() || nal->i_type == NAL_SPS || nal->i_type == NAL_PPS;
+        h264_nal_encode(h, unit.data(), nal);
+        taken.insert(taken.end(), unit.begin(), unit.begin() + nal->i_payload);
+      };
+    }
+    h264_t* const h = h264_encoder_open(param);
+    DrawnPicture source = DrawnClip("pan", kRecordWidth, kRecordHeight).Draw(0);
+    h264_picture_t picture = PictureOf(&source);
+    picture.opaque = &taken;
+    h264_nal_t* nal;
+    int nals;
+    h264_picture_t out;
+    const int size = h264_encoder_encode(h, &nal, &nals, &picture, &out);
+    if (!one_by_one) taken.assign(nal->p_payload, nal->p_payload + size);
+    EXPECT_EQ(taken.size(), static_cast<size_t>(size));
+    h264_encoder_close(h);
+    return taken;
+  };
+  EXPECT_TRUE(encode(true) == encode(false));
+}
+
+TEST(H264RecordExtras, NoSliceIsTooShort) {
+  for (const int cabac : {0, 1}) {
+    for (const int size : {60, 90, 120, 150, 200, 300}) {
+      RecordTrial trial;
+      trial.clip = "noise";
+      trial.param.b_cabac = cabac;
+      trial.param.i_slice_max_size = size;
+      trial.param.i_slice_min_mbs = 6;
+      for (const CodedPicture& picture : Code(trial)) {
+        std::vector<CodedUnit> slices = picture.Of(NAL_SLICE);
+        if (slices.empty()) slices = picture.Of(NAL_SLICE_IDR);
+        const uint32_t last_start = BitReader(slices.back().payload).Ue();
+        EXPECT_LE(last_start, 28u - 6) << size;
+      }
+    }
+  }
+}
+
+TEST(H264RecordExtras, MatricesComeFromAFile) {
+  const std::string list8 = " = 8" + std::string(63 * 3, ' ');
+  const struct {
+    const char* name;
+    std::string text;
+    bool good;
+    int intra[2];  // first two weights of 4x4 luma, intra and inter
+    int inter[2];
+  } kCases[] = {
+      {"whole list",
+       "# INTRA4X4_LUMA = 1\nINTRA4X4_LUMA = 9,10 11,12,\n13,14,15,16, 17,18,19,20, 21,22,23,24",
+       true,
+       {9, 10},
+       {16, 16}},
+      {"the standard's", "INTER4X4_LUMA=0\nINTRA4X4_LUMA=\n0", true, {6, 13}, {10, 14}},
+      {"nothing in it", "\n", true, {16, 16}, {16, 16}},
+      {"one too few",
+       "INTRA4X4_LUMA = 1,2,3,4,5,6,7,8,9,10,11,12,13,14,15\nINTER4X4_LUMA = 0",
+       false,
+       {},
+       {}},
+      {"ends after a key", "INTRA4X4_LUMA", false, {}, {}},
+      {"ends in the midst", "INTRA4X4_LUMA = 1,2,3", false, {}, {}},
+      {"too large", "INTRA4X4_LUMA = 256,2,3,4,5,6,7,8,9,10,11,12,13,14,15,16", false, {}, {}},
+      {"beyond any number", "INTRA4X4_LUMA = 99999999999999999999", false, {}, {}},
+      {"empty", "", false, {}, {}},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.name);
+    const std::string path = Written("matrices.cfg", c.text);
+    h264_param_t param = TrialRecord();
+    param.psz_cqm_file = path.c_str();
+    h264_t* const h = h264_encoder_open(param);
+    std::filesystem::remove(path);
+    EXPECT_EQ(h != nullptr, c.good);
+    if (!h) continue;
+    for (int i = 0; i < 2; ++i) {
+      EXPECT_EQ(h->param.cqm_4iy[i], c.intra[i]);
+      EXPECT_EQ(h->param.cqm_4py[i], c.inter[i]);
+    }
+    h264_encoder_close(h);
+  }
+  h264_param_t param = TrialRecord();
+  param.psz_cqm_file = testing::TempDir().c_str();  // a directory
+  EXPECT_EQ(h264_encoder_open(param), nullptr);
+}
+
+TEST(H264RecordExtras, RecordsAreReleasedWhenTheyAreCopied) {
+  static int released;
+  released = 0;
+  const auto release = [](void*) { ++released; };
+  h264_param_t later = TrialRecord();
+  later.param_free = release;
+  later.b_deblocking_filter = 0;
+  RecordTrial trial;
+  trial.param.param_free = release;
+  trial.pictures = 3;
+  trial.prepare = [&](int i, h264_picture_t* picture) {
+    if (i == 1) picture->param = &later;
+  };
+  EXPECT_EQ(Code(trial).size(), 3u);
+  EXPECT_EQ(released, 2);
+  trial.param.i_width = -1;
+  EXPECT_EQ(h264_encoder_open(trial.param), nullptr);
+  EXPECT_EQ(released, 3);
+}
+
+TEST(H264RecordExtras, TextFilesEndWithALineFeed) {
+  const std::string path = Written("text", "a");
+  EXPECT_EQ(h264_slurp_file(path.c_str()), "a\n");
+  std::filesystem::remove(path);
+  EXPECT_EQ(h264_slurp_file(path.c_str()), std::nullopt);
+}
+
+}  // namespace
+}  // namespace OrvanRTC
