@@ -150,6 +150,36 @@ TEST(H264BPictures, AreShownWhereTheyBelong) {
        H264_TYPE_B},
       {"three slices", [](h264_param_t* p) { p->i_slice_count = 3; }, H264_TYPE_B},
       {"key pictures", [](h264_param_t* p) { p->i_keyint_max = 7; }, H264_TYPE_B},
+      {"where they pay off",
+       [](h264_param_t* p) {
+         p->i_bframe = 3;
+         p->i_bframe_adaptive = H264_B_ADAPT_FAST;
+         p->i_bframe_pyramid = 2;
+         p->i_scenecut_threshold = 40;
+       },
+       H264_TYPE_P},
+      {"on the cheapest way, with all that looks ahead",
+       [](h264_param_t* p) {
+         p->i_bframe = 4;
+         p->i_bframe_adaptive = H264_B_ADAPT_TRELLIS;
+         p->i_bframe_pyramid = 2;
+         p->i_scenecut_threshold = 40;
+         p->i_keyint_max = 9;
+         p->rc.b_mb_tree = 1;
+         p->rc.i_lookahead = 8;
+       },
+       H264_TYPE_P},
+      {"at a variable rate, within a buffer",
+       [](h264_param_t* p) {
+         p->b_vfr_input = 1;
+         p->i_timebase_num = 1;
+         p->i_timebase_den = 150;
+         p->rc.i_rc_method = H264_RC_CRF;
+         p->rc.i_vbv_max_bitrate = 300;
+         p->rc.i_vbv_buffer_size = 100;
+         p->rc.i_lookahead = 5;
+       },
+       H264_TYPE_B},
   };
   for (const char* const clip : {"pan", "noise", "cut", "still"}) {
     for (const int qp : {0, 10, 26, 40}) {

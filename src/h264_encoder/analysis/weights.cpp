@@ -60,7 +60,8 @@ int HeaderCost(const h264_weight_t& weight, bool chroma) {
 // half-resolution vectors are known.
 class Measure {
  public:
-  Measure(h264_t* h, h264_frame_t* frame, h264_frame_t* ref) : h_(h), frame_(frame), ref_(ref) {}
+  Measure(h264_t* h, h264_frame_t* frame, h264_frame_t* ref, int distance)
+      : h_(h), frame_(frame), ref_(ref), mvs_(frame->lowres_mvs[0][distance - 1]) {}
 
   void Prepare(int plane);
   // Null: unweighted.
@@ -69,7 +70,7 @@ class Measure {
   }
 
  private:
-  bool Searched() const { return frame_->lowres_mvs[0][0][0][0] != 0x7fff; }
+  bool Searched() const { return mvs_[0][0] != 0x7fff; }
   uint8_t* ChromaPlane(int plane) const {
     return h_->mb.p_weight_buf + (plane - 1) * ptrdiff_t{frame_->i_stride[1]} * frame_->i_lines[1];
   }
@@ -83,6 +84,7 @@ class Measure {
   h264_t* const h_;
   h264_frame_t* const frame_;
   h264_frame_t* const ref_;
+  const int16_t (*const mvs_)[2];  // at half resolution
   const uint8_t* luma_ = nullptr;
   bool chroma_ready_ = false;
 };
@@ -97,11 +99,11 @@ void Measure::Prepare(int plane) {
 }
 
 void Measure::PrepareLuma() {
-  h264_slicetype_frame_cost(h_, frame_, nullptr);
+  h264_slicetype_frame_cost(h_, &frame_, 0, 0, 0);
   luma_ = ref_->lowres[0];
   if (!Searched()) return;
   const ptrdiff_t stride = frame_->i_stride_lowres;
-  const int16_t(*mv)[2] = frame_->lowres_mvs[0][0];
+  const int16_t(*mv)[2] = mvs_;
   for (int y = 0; y < frame_->i_lines_lowres; y += 8) {
     for (int x = 0; x < frame_->i_width_lowres; x += 8, ++mv) {
       h_->mc.mc_luma(h_->mb.p_weight_buf + x + y * stride, stride, ref_->lowres, stride,
@@ -119,7 +121,7 @@ void Measure::PrepareChroma() {
   uint8_t* const v = ChromaPlane(2);
   if (Searched()) {
     h264_frame_expand_border_chroma(ref_);
-    const int16_t(*mv)[2] = frame_->lowres_mvs[0][0];
+    const int16_t(*mv)[2] = mvs_;
     for (int y = 0; y < lines; y += 8) {
       for (int x = 0; x < width; x += 8, ++mv) {
         const ptrdiff_t at = x + y * stride;
@@ -180,11 +182,11 @@ uint32_t Measure::ChromaCost(int plane, const h264_weight_t* weight) const {
 }
 
 // Tries offsets around the guess and keeps the best weight if it is worth having. `weight` comes
-// with the guess.
-bool FindWeight(const h264_t* h, const Measure& measure, const Guess& guess, int plane,
-                bool b_lookahead, h264_weight_t* weight) {
+// with the guess. Returns what share of the cost it leaves, or 0 without a weight.
+float FindWeight(const h264_t* h, const Measure& measure, const Guess& guess, int plane,
+                 bool b_lookahead, h264_weight_t* weight) {
   const uint32_t unweighted = measure.Cost(plane, nullptr);
-  if (unweighted == 0) return false;
+  if (unweighted == 0) return 0;
 
   const int one = 1 << weight->denominator;
   int scale = weight->scale;
@@ -220,7 +222,8 @@ bool FindWeight(const h264_t* h, const Measure& measure, const Guess& guess, int
   }
   SetWeight(h, weight, scale, denominator, best_offset);
   const bool identity = scale == 1 << denominator && best_offset == 0;
-  return found && !identity && static_cast<float>(best) / static_cast<float>(unweighted) <= 0.998f;
+  const float left = static_cast<float>(best) / static_cast<float>(unweighted);
+  return found && !identity && left <= 0.998f ? left : 0;
 }
 
 // False when the contrast grows more than a weight can say.
@@ -268,7 +271,8 @@ void WeightHalfResolution(const h264_t* h, h264_frame_t* frame, const h264_frame
 
 }  // namespace
 
-void h264_weights_analyse(h264_t* h, h264_frame_t* frame, h264_frame_t* ref, bool b_lookahead) {
+void h264_weights_analyse(h264_t* h, h264_frame_t* frame, h264_frame_t* ref, int distance,
+                          bool b_lookahead) {
   h264_weight_t* const weights = frame->weight[0];
   for (int plane = 0; plane < 3; ++plane) SetNone(&weights[plane]);
   const int planes = b_lookahead ? 1 : 3;
@@ -283,7 +287,7 @@ void h264_weights_analyse(h264_t* h, h264_frame_t* frame, h264_frame_t* ref, boo
     }
   }
 
-  Measure measure(h, frame, ref);
+  Measure measure(h, frame, ref, distance);
   for (int plane = 0; plane < planes; ++plane) {
     // Chroma follows light: without a change in luma there is none to look for.
     if (plane > 0 && !weights[0].weight_fn) break;
@@ -295,7 +299,10 @@ void h264_weights_analyse(h264_t* h, h264_frame_t* frame, h264_frame_t* ref, boo
       break;
     }
     measure.Prepare(plane);
-    if (!FindWeight(h, measure, guesses[plane], plane, b_lookahead, weight)) SetNone(weight);
+    const float left = FindWeight(h, measure, guesses[plane], plane, b_lookahead, weight);
+    if (left == 0) SetNone(weight);
+    if (plane == 0 && h->param.analyse.i_weighted_pred == H264_WEIGHTP_FAKE)
+      frame->f_weighted_cost_delta[distance - 1] = left;
   }
   ShareChromaDenominator(h, weights);
   if (b_lookahead && weights[0].weight_fn) WeightHalfResolution(h, frame, ref);

@@ -6,9 +6,11 @@
 
 namespace OrvanRTC {
 
-// Writes frame->weight[0]. Before the half-resolution search (b_lookahead) only luma is looked at,
-// and frame->weighted[0] becomes the weighted half-resolution plane of the reference.
-void h264_weights_analyse(h264_t* h, h264_frame_t* frame, h264_frame_t* ref, bool b_lookahead);
+// Writes frame->weight[0] for a reference that lies `distance` pictures before. Before the
+// half-resolution search (b_lookahead) only luma is looked at, and frame->weighted[0] becomes the
+// weighted half-resolution plane of the reference.
+void h264_weights_analyse(h264_t* h, h264_frame_t* frame, h264_frame_t* ref, int distance,
+                          bool b_lookahead);
 
 }  // namespace OrvanRTC
 

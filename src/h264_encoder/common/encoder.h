@@ -29,8 +29,8 @@ struct h264_zones_t;
 
 constexpr int COST_MAX = 1 << 28;
 
-// Lists of frames end with null.
-constexpr int H264_UNUSED_FRAMES = H264_REF_MAX + 8;
+// Lists of frames end with null. All that wait may be unused at once.
+constexpr int H264_UNUSED_FRAMES = H264_LOOKAHEAD_MAX + H264_BFRAME_MAX + 8;
 
 // Kinds of residual blocks, as the standard numbers them (ctxBlockCat).
 enum h264_block_category : int32_t {
@@ -55,17 +55,18 @@ struct h264_output_t {
   int32_t i_skip_run;  // Skipped macroblocks that variable-length codes have yet to tell.
 };
 
-constexpr int H264_PTS_KEPT = 32;  // more than may wait
+constexpr int H264_PTS_KEPT = 512;  // more than may wait
 
 struct h264_frames_t {
   h264_frame_t* unused[2][H264_UNUSED_FRAMES + 1];  // by b_fdec
   h264_frame_t* reference[H264_REF_MAX + 2];        // long-term by index, then the oldest first
   int32_t i_last_idr;                               // i_frame of it
   int32_t i_input;                                  // number of the next input picture
-  int32_t b_have_lowres;
+  int32_t i_delay;     // pictures that wait before the first one is coded
+  int32_t i_distance;  // longest way between pictures that the lookahead compares
+  int64_t i_taken_in;
   // With B pictures, for decoding times: when the last input pictures are shown, and how long
   // reordering takes.
-  int32_t i_taken_in;
   int64_t i_pts[H264_PTS_KEPT];
   int64_t i_delay_pts;
 };

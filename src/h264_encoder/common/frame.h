@@ -15,6 +15,7 @@ constexpr int PADV = 32;
 
 constexpr int H264_BFRAME_MAX = 16;
 constexpr int H264_DISTANCES = H264_BFRAME_MAX + 2;
+constexpr int H264_LOOKAHEAD_MAX = 250;  // pictures
 
 struct h264_image_t {
   int32_t i_csp;
@@ -77,27 +78,34 @@ struct h264_picture_t {
   void* opaque;
 };
 
-// Whether an input picture begins a new scene.
-enum h264_scene : int32_t { H264_SCENE_UNKNOWN = 0, H264_SCENE_SAME = 1, H264_SCENE_NEW = 2 };
-
 struct h264_frame_t {
   uint8_t* base;  // The one block that holds all planes and tables of this frame.
 
   int32_t i_poc;
   int32_t i_type;
+  int32_t i_forced_type;  // as the caller wants it
   int32_t i_qpplus1;
   int64_t i_pts;
   int64_t i_dts;
   int64_t i_reordered_pts;
-  float f_duration;  // seconds
-  int32_t i_frame;   // number of the input picture; acknowledgements name it
+  // When it is shown and decoded, in fields (ticks of the sequence parameter set).
+  int64_t i_duration;
+  int64_t i_field_cnt;         // fields shown before it
+  int64_t i_cpb_duration;      // until the next picture is decoded
+  int64_t i_cpb_delay;         // since the last key picture was decoded
+  int64_t i_dpb_output_delay;  // from decoding to showing
+  float f_duration;            // seconds
+  int32_t i_frame;             // number of the input picture; acknowledgements name it
   int32_t i_frame_num;
   int32_t b_kept_as_ref;
   int32_t i_pic_struct;
-  int32_t i_scene;  // h264_scene
+  int32_t b_scenecut;  // may begin a new scene; a flash doesn't
   int32_t b_keyframe;
-  uint8_t b_fdec;     // 1: a reconstruction, 0: an input picture
-  float f_qp_avg_rc;  // before adaptive quantisation
+  int32_t i_coded;                // place in the order of coding
+  int32_t i_bframes;              // how many B pictures follow it there
+  uint8_t b_last_minigop_bframe;  // the last of them
+  uint8_t b_fdec;                 // 1: a reconstruction, 0: an input picture
+  float f_qp_avg_rc;              // before adaptive quantisation
   float f_qp_avg_aq;
 
   // Plane 0 is luma, plane 1 holds U and V in turn; sizes are those of whole macroblocks.
@@ -126,24 +134,39 @@ struct h264_frame_t {
   int32_t i_first_ref;    // i_frame of its first reference
   int16_t inv_ref_poc;    // 256 / distance to its first reference
 
-  // Half-resolution analysis of an input picture, by distance to its references: 0 for none, 1 for
-  // the picture before. Only what the number of B pictures needs is allocated.
-  int16_t (*lowres_mvs[2][H264_BFRAME_MAX + 1])[2];    // first x 0x7FFF: not searched yet
-  int32_t i_lowres_ref;                                // i_frame of the picture they point to
+  // Half-resolution analysis of an input picture, by distance to the references: vectors by list
+  // and distance - 1, costs by the distances to the reference before and the one behind, [0][0]
+  // intra. Only what the number of B pictures needs is allocated.
+  int16_t (*lowres_mvs[2][H264_BFRAME_MAX + 1])[2];  // first x 0x7FFF: not searched yet
+  int32_t* lowres_mv_costs[2][H264_BFRAME_MAX + 1];
+  // Of each macroblock in 14 bits, above them the lists used (1, 2 or both; 0 intra).
+  uint16_t* lowres_costs[H264_DISTANCES][H264_DISTANCES];
   int32_t i_cost_est[H264_DISTANCES][H264_DISTANCES];  // -1: not computed, as the next two
   int32_t i_cost_est_aq[H264_DISTANCES][H264_DISTANCES];
   int32_t* i_row_satds[H264_DISTANCES][H264_DISTANCES];
+  int32_t i_intra_mbs[H264_DISTANCES];          // cheaper without the reference at this distance
+  float f_weighted_cost_delta[H264_DISTANCES];  // what a weight left of the cost; 0: no weight
   int32_t i_satd;
   int32_t* i_row_satd;
   int32_t* i_row_bits;
   float* f_row_qp;
   float* f_row_qscale;
-  float* f_qp_offset;             // by macroblock, as the next
+  // By macroblock. What later pictures owe to it (in halves of a cost) lowers the first offset,
+  // which references have; other pictures have the second one.
+  float* f_qp_offset;
+  float* f_qp_offset_aq;
   uint16_t* i_inv_qscale_factor;  // 8.8
+  uint16_t* i_propagate_cost;
   int32_t b_intra_calculated;
-  uint16_t* i_intra_cost;
+  uint16_t* i_intra_cost;  // lowres_costs[0][0]
   uint32_t i_pixel_sum[3];
   uint64_t i_pixel_ssd[3];
+
+  // What the buffer gets after this picture, as far as the lookahead knows: types up to
+  // H264_TYPE_AUTO, costs, and seconds.
+  uint8_t i_planned_type[H264_LOOKAHEAD_MAX + 1];
+  int32_t i_planned_satd[H264_LOOKAHEAD_MAX + 1];
+  float f_planned_cpb_duration[H264_LOOKAHEAD_MAX + 1];
 
   int32_t i_reference_count;  // holders; at 0 the frame goes back to its pool
 

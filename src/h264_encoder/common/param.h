@@ -50,6 +50,18 @@ constexpr bool h264_is_intra_type(int type) {
   return type == H264_TYPE_IDR || type == H264_TYPE_I || type == H264_TYPE_KEYFRAME;
 }
 
+constexpr bool h264_is_b_type(int type) { return type == H264_TYPE_B || type == H264_TYPE_BREF; }
+
+enum h264_b_adapt : int32_t {
+  H264_B_ADAPT_NONE = 0,
+  H264_B_ADAPT_FAST = 1,
+  H264_B_ADAPT_TRELLIS = 2,
+};
+enum h264_b_pyramid : int32_t {
+  H264_B_PYRAMID_NONE = 0,
+  H264_B_PYRAMID_STRICT = 1,
+  H264_B_PYRAMID_NORMAL = 2,
+};
 enum h264_rc_method : int32_t { H264_RC_CQP = 0, H264_RC_CRF = 1, H264_RC_ABR = 2 };
 enum h264_me_method : int32_t {
   H264_ME_DIA = 0,
@@ -65,6 +77,9 @@ enum h264_aq_mode : int32_t {
   H264_AQ_AUTOVARIANCE = 2,
   H264_AQ_AUTOVARIANCE_BIASED = 3,
 };
+
+// Of i_weighted_pred: nothing is weighted, but what weights would save is known.
+constexpr int H264_WEIGHTP_FAKE = -1;
 
 // Flags of analyse.intra and analyse.inter.
 constexpr uint32_t H264_ANALYSE_I4x4 = 0x1;

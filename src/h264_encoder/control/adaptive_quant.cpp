@@ -45,6 +45,35 @@ uint32_t MacroblockEnergy(const h264_t* h, int mb_x, int mb_y, h264_frame_t* fra
          Energy(h->pixf.var[PIXEL_8x8](uv + FENC_STRIDE / 2, FENC_STRIDE), 6, 2, frame);
 }
 
+void SetOffset(h264_frame_t* frame, int mb, float offset) {
+  frame->f_qp_offset[mb] = frame->f_qp_offset_aq[mb] = offset;
+  frame->i_inv_qscale_factor[mb] = static_cast<uint16_t>(h264_exp2fix8(offset));
+}
+
+float EighthRoot(float x) { return std::sqrt(std::sqrt(std::sqrt(x))); }
+
+// Compares each macroblock (its root is in f_qp_offset) with the rest of the picture. With a bias,
+// flat ones get still more.
+void SpreadOffsets(const h264_t* h, h264_frame_t* frame) {
+  const float* const roots = frame->f_qp_offset;
+  const int count = h->mb.i_mb_count;
+  float sum = 0;
+  float squares = 0;
+  for (int mb = 0; mb < count; ++mb) {
+    sum += roots[mb];
+    squares += roots[mb] * roots[mb];
+  }
+  const float mean = sum / static_cast<float>(count);
+  const float centre = mean - 0.5f * (squares / static_cast<float>(count) - 14) / mean;
+  const float strength = h->param.rc.f_aq_strength * mean;
+  const bool biased = h->param.rc.i_aq_mode == H264_AQ_AUTOVARIANCE_BIASED;
+  const float bias = biased ? h->param.rc.f_aq_strength : 0.0f;
+  for (int mb = 0; mb < count; ++mb) {
+    const float root = roots[mb];
+    SetOffset(frame, mb, strength * (root - centre) + bias * (1 - 14 / (root * root)));
+  }
+}
+
 }  // namespace
 
 float h264_log2(uint32_t x) {
@@ -62,18 +91,22 @@ int h264_exp2fix8(float offset) {
 void h264_adaptive_quant_frame(h264_t* h, h264_frame_t* frame, const float* quant_offsets) {
   std::fill_n(frame->i_pixel_sum, 3, 0);
   std::fill_n(frame->i_pixel_ssd, 3, 0);
-  const float strength =
-      h->param.rc.i_aq_mode == H264_AQ_NONE ? 0.0f : h->param.rc.f_aq_strength * 1.0397f;
+  const int mode = h->param.rc.i_aq_mode;
+  const float strength = mode == H264_AQ_NONE ? 0.0f : h->param.rc.f_aq_strength * 1.0397f;
   for (int mb_y = 0; mb_y < h->mb.i_mb_height; ++mb_y) {
     for (int mb_x = 0; mb_x < h->mb.i_mb_width; ++mb_x) {
       const uint32_t energy = MacroblockEnergy(h, mb_x, mb_y, frame);
       const int mb_xy = mb_x + mb_y * h->mb.i_mb_stride;
-      float offset = strength * (h264_log2(std::max(energy, 1u)) - 14.427f);
-      if (quant_offsets) offset += quant_offsets[mb_x + mb_y * h->mb.i_mb_width];
-      frame->f_qp_offset[mb_xy] = offset;
-      frame->i_inv_qscale_factor[mb_xy] = static_cast<uint16_t>(h264_exp2fix8(offset));
+      if (mode <= H264_AQ_VARIANCE) {
+        SetOffset(frame, mb_xy, strength * (h264_log2(std::max(energy, 1u)) - 14.427f));
+      } else {
+        frame->f_qp_offset[mb_xy] = EighthRoot(static_cast<float>(energy) + 1);
+      }
     }
   }
+  if (mode > H264_AQ_VARIANCE) SpreadOffsets(h, frame);
+  for (int mb = 0; quant_offsets && mb < h->mb.i_mb_count; ++mb)
+    SetOffset(frame, mb, frame->f_qp_offset[mb] + quant_offsets[mb]);
   for (int plane = 0; plane < 3; ++plane) {
     const uint64_t pixels = uint64_t{plane == 0 ? 256u : 64u} * h->mb.i_mb_count;
     const uint64_t sum = frame->i_pixel_sum[plane];

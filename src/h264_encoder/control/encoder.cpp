@@ -33,13 +33,12 @@ h264_frame_t* TakeIn(h264_t* h, const h264_picture_t& picture) {
   if (h->param.i_width % 16 != 0 || h->param.i_height % 16 != 0) {
     h264_frame_expand_border_mod16(h, fenc);
   }
-  const int delay = h->sps.vui.i_num_reorder_frames;
-  if (delay > 0) {
-    const int taken_in = h->frames.i_taken_in++;
-    h->frames.i_pts[taken_in % H264_PTS_KEPT] = fenc->i_pts;
-    if (taken_in == delay) h->frames.i_delay_pts = fenc->i_pts - h->frames.i_pts[0];
-  }
-  fenc->i_frame = h->frames.i_input++;
+  h264_frames_t& frames = h->frames;
+  frames.i_pts[frames.i_taken_in % H264_PTS_KEPT] = fenc->i_pts;
+  if (frames.i_taken_in == h->sps.vui.i_num_reorder_frames)
+    frames.i_delay_pts = fenc->i_pts - frames.i_pts[0];
+  ++frames.i_taken_in;
+  fenc->i_frame = frames.i_input++;
   fenc->i_pic_struct = 1;
   h264_adaptive_quant_frame(h, fenc, picture.prop.quant_offsets);
   if (picture.prop.quant_offsets_free)
@@ -217,14 +216,15 @@ int h264_encoder_encode(h264_t* h, h264_nal_t** pp_nal, int* pi_nal, const h264_
   *pp_nal = nullptr;
   *pi_nal = 0;
   if (pic_in) {
+    if (h->lookahead->b_flushed) return -1;
     h264_frame_t* const frame = TakeIn(h, *pic_in);
     if (!frame) return -1;
-    h264_lookahead_put(h, frame);
-    // The first decoding times follow from how long reordering takes.
-    const int delay = h->sps.vui.i_num_reorder_frames;
-    if (delay > 0 && h->frames.i_taken_in <= delay) return 0;
+    h264_lookahead_put_frame(h, frame);
+    if (h->frames.i_taken_in <= h->frames.i_delay) return 0;
+  } else {
+    h->lookahead->b_flushed = 1;
   }
-  h264_frame_t* const fenc = h264_lookahead_take(h, !pic_in);
+  h264_frame_t* const fenc = h264_lookahead_get_frame(h);
   if (!fenc) return 0;
   ++h->i_frame;
   h->fenc = fenc;

@@ -80,7 +80,10 @@ int InitAll(h264_t* h) {
   InitGeometry(h);
   h264_encoder_init_kernels(h);
   h->frames.i_last_idr = -param.i_keyint_max;
-  h->frames.b_have_lowres = 1;
+  const int length = h264_lookahead_length(param);
+  h->frames.i_delay = length + param.b_vfr_input;
+  // A flash is told from a new scene by what comes after it.
+  h->frames.i_distance = std::max(param.i_bframe + 1, param.i_scenecut_threshold && length ? 2 : 1);
   if (h264_cqm_init(h) < 0 || h264_output_init(h) < 0) return -1;
   if (h264_macroblock_cache_allocate(h) < 0 || FillPools(h) < 0) return -1;
   h->fdec = h264_frame_pop_unused(h, 1);

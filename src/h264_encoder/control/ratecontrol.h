@@ -1,6 +1,7 @@
-// Rate control: one-pass average bit rate with a decoder buffer of one second. It sets the
-// quantiser of each picture from what the half-resolution search expects, moves it from row to row
-// while the picture is coded, and shares it out among macroblocks by how busy they are.
+// Rate control: a constant quantiser, a constant quality or an average bit rate, the last two also
+// within a decoder's buffer. It sets the quantiser of each picture from what the half-resolution
+// search expects, moves it from row to row while the picture is coded, and shares it out among
+// macroblocks by how busy they are.
 #ifndef H264_ENCODER_CONTROL_RATECONTROL_H_
 #define H264_ENCODER_CONTROL_RATECONTROL_H_
 
@@ -25,9 +26,12 @@ struct h264_ratecontrol_t {
   double bitrate;  // bit/s
   double qcompress;
   int32_t nmb;
-  int32_t b_vbv;                // There is a decoder's buffer to keep in mind.
-  float qp_constant[3];         // by slice type
-  double rate_factor_constant;  // 0: the rate decides
+  int32_t b_vbv;                    // There is a decoder's buffer to keep in mind.
+  int32_t b_vbv_min_rate;           // It is filled no faster than pictures are to use it up.
+  float qp_constant[3];             // by slice type
+  double rate_factor_constant;      // 0: the rate decides
+  float rate_factor_max_increment;  // How much coarser the buffer may make pictures; 0: any
+  float initial_qp;
 
   float qpm;       // of the current row, before adaptive quantisation
   float qp_novbv;  // of the picture, before the buffer had its say
@@ -43,6 +47,10 @@ struct h264_ratecontrol_t {
   double vbv_max_rate;       // a second
   int32_t single_frame_vbv;  // One picture's refill is about the whole buffer.
   predictor_t pred[3];
+  // What B pictures take each, by the cost of the picture that they lead up to.
+  predictor_t pred_b_from_p;
+  int32_t bframes;  // how many follow the last picture that was none
+  int32_t bframe_bits;
   predictor_t* row_pred;        // Of the current slice type:
   predictor_t row_preds[3][2];  // by cost of the row, and by its intra cost
 
@@ -52,6 +60,7 @@ struct h264_ratecontrol_t {
   double cplxr_sum;
   double wanted_bits_window;
   double cbr_decay;
+  double seconds_coded;
   double short_term_cplxsum;
   double short_term_cplxcount;
 
@@ -69,6 +78,9 @@ struct h264_ratecontrol_t {
   uint32_t i_bitrate_prev;  // bit/s, of the last picture
   uint32_t i_bitrate_cur;
 };
+
+// Seconds, within what is believed of a picture.
+float h264_clip_duration(const h264_t* h, float seconds);
 
 float qp2qscale(float qp);
 float qscale2qp(float qscale);

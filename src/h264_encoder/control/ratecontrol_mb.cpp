@@ -60,8 +60,10 @@ bool SteerRows(h264_t* h, int y) {
   const h264_param_rc_t& param = h->param.rc;
   const float previous = h->fdec->f_row_qp[y];
   auto absolute_max = static_cast<float>(param.i_qp_max);
+  if (rc->rate_factor_max_increment > 0)
+    absolute_max = std::min(absolute_max, rc->qp_novbv + rc->rate_factor_max_increment);
   float qp_max = std::min(previous + static_cast<float>(param.i_qp_step), absolute_max);
-  const float qp_min =
+  float qp_min =
       std::max(previous - static_cast<float>(param.i_qp_step), static_cast<float>(param.i_qp_min));
   const double error = std::clamp(1.0 / h->mb.i_mb_height, 0.05, 0.25);
   const double max_size =
@@ -74,6 +76,12 @@ bool SteerRows(h264_t* h, int y) {
     return false;
   }
 
+  if (h->sh.i_type == SLICE_TYPE_B) {
+    // No finer than what it is predicted from.
+    qp_min = std::max({qp_min, h->fref[0][0]->f_row_qp[y + 1], h->fref[1][0]->f_row_qp[y + 1]});
+    rc->qpm = std::max(rc->qpm, qp_min);
+  }
+  if (!rc->b_vbv_min_rate) qp_min = std::max(qp_min, rc->qp_novbv);
   const double planned = rc->frame_size_planned;
   const double left = std::max(rc->buffer_fill - planned, 0.0);
   double tolerance = left * param.f_rate_tolerance;
@@ -112,7 +120,8 @@ int h264_ratecontrol_mb_qp(h264_t* h) {
   const h264_param_rc_t& param = h->param.rc;
   float qp = h->rc->qpm;
   if (param.i_aq_mode != H264_AQ_NONE) {
-    float offset = h->fenc->f_qp_offset[h->mb.i_mb_xy];
+    const h264_frame_t* const fenc = h->fenc;
+    float offset = (fenc->b_kept_as_ref ? fenc->f_qp_offset : fenc->f_qp_offset_aq)[h->mb.i_mb_xy];
     // Fades out where only lambda still grows.
     if (qp > QP_MAX_SPEC) offset *= (QP_MAX - qp) / (QP_MAX - QP_MAX_SPEC);
     qp += offset;

@@ -26,7 +26,7 @@ size_t PlaneSize(int stride, int lines) {
 void LayOutTables(const h264_t* h, h264_frame_t* frame, TableLayout* layout) {
   const auto mbs = static_cast<size_t>(h->mb.i_mb_count);
   const auto rows = static_cast<size_t>(h->mb.i_mb_height);
-  const int distances = h->param.i_bframe + 2;
+  const int distances = h->frames.i_distance + 1;
   for (int i = 0; i < distances; ++i) {
     for (int j = 0; j < distances; ++j) layout->Take(&frame->i_row_satds[i][j], rows);
   }
@@ -45,10 +45,21 @@ void LayOutTables(const h264_t* h, h264_frame_t* frame, TableLayout* layout) {
     layout->Take(&frame->f_row_qscale, rows);
     if (h->param.analyse.b_mb_info) layout->Take(&frame->effective_qp, mbs);
   } else {
-    layout->Take(&frame->lowres_mvs[0][0], mbs);
-    layout->Take(&frame->i_intra_cost, mbs);
+    const int most = distances - 1;
+    for (int list = 0; list <= (most > 1); ++list) {
+      for (int i = 0; i < most; ++i) {
+        layout->Take(&frame->lowres_mvs[list][i], mbs);
+        layout->Take(&frame->lowres_mv_costs[list][i], mbs);
+      }
+    }
+    for (int i = 0; i <= most; ++i) {
+      for (int j = 0; i + j <= most; ++j) layout->Take(&frame->lowres_costs[i][j], mbs + 3);
+    }
+    frame->i_intra_cost = frame->lowres_costs[0][0];
     layout->Take(&frame->f_qp_offset, mbs);
+    layout->Take(&frame->f_qp_offset_aq, mbs);
     layout->Take(&frame->i_inv_qscale_factor, mbs + 3);
+    layout->Take(&frame->i_propagate_cost, mbs + 7);
   }
 }
 
@@ -163,9 +174,11 @@ h264_frame_t* h264_frame_pop_unused(h264_t* h, int b_fdec) {
   frame->i_reference_count = 1;
   frame->b_intra_calculated = 0;
   frame->b_keyframe = 0;
-  frame->i_scene = H264_SCENE_UNKNOWN;
+  frame->b_scenecut = 1;
+  frame->b_last_minigop_bframe = 0;
   frame->b_corrupt = 0;
   std::memset(static_cast<void*>(frame->weight), 0, sizeof(frame->weight));
+  std::fill_n(frame->f_weighted_cost_delta, H264_DISTANCES, 0.0f);
   return frame;
 }
 
@@ -214,7 +227,7 @@ int h264_frame_copy_picture(const h264_t* h, h264_frame_t* frame, const h264_pic
 
   const bool known_type =
       picture->i_type >= H264_TYPE_AUTO && picture->i_type <= H264_TYPE_KEYFRAME;
-  frame->i_type = known_type ? picture->i_type : H264_TYPE_AUTO;
+  frame->i_type = frame->i_forced_type = known_type ? picture->i_type : H264_TYPE_AUTO;
   frame->i_qpplus1 = picture->i_qpplus1;
   frame->i_pts = frame->i_reordered_pts = picture->i_pts;
   frame->i_pic_struct = picture->i_pic_struct;

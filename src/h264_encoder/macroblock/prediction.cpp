@@ -2,6 +2,7 @@
 #include "h264_encoder/macroblock/prediction.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "h264_encoder/macroblock/macroblock_cache.h"
 
@@ -235,9 +236,10 @@ void h264_mb_predict_mv_ref16x16(const h264_t* h, int list, int ref, int16_t mvc
   const auto add = [&](const int16_t mv[2]) { h264_copy_mv(mvc[n++], mv); };
 
   const h264_frame_t* const reference = h->fref[list][0];
-  // What the search at half resolution found, if it had the same reference.
-  if (h->frames.b_have_lowres && h->fenc->i_lowres_ref == reference->i_frame) {
-    const int16_t(*const mvs)[2] = h->fenc->lowres_mvs[0][0];
+  // What the search at half resolution found in the same reference.
+  const int distance = std::abs(h->fenc->i_frame - reference->i_frame);
+  if (ref == 0 && distance >= 1 && distance <= h->frames.i_distance) {
+    const int16_t(*const mvs)[2] = h->fenc->lowres_mvs[list][distance - 1];
     if (mvs[0][0] != 0x7fff) {
       const int16_t* const mv = mvs[mb.i_mb_xy];
       const int16_t doubled[2] = {static_cast<int16_t>(2 * mv[0]), static_cast<int16_t>(2 * mv[1])};

@@ -48,14 +48,12 @@ bool IsSupported(const h264_param_t& param) {
   const bool one_reference = param.i_usage == kH264UsageCall ||
                              param.i_usage == kH264UsageBroadcast || param.i_frame_reference == 1 ||
                              param.i_keyint_max == 1;
-  const bool types = param.i_bframe_adaptive == 0 && analyse.i_direct_mv_pred <= 2 &&
-                     !param.b_intra_refresh && !param.b_open_gop && one_reference;
+  const bool types =
+      analyse.i_direct_mv_pred <= 2 && !param.b_intra_refresh && !param.b_open_gop && one_reference;
   const bool tools = analyse.i_weighted_pred <= 1 && analyse.i_subpel_refine >= 1;
-  const bool rate = !rc.b_mb_tree && rc.i_lookahead == 0 && !rc.b_stat_read && !rc.b_stat_write &&
-                    !rc.b_filler && param.i_nal_hrd == 0 && rc.i_aq_mode <= H264_AQ_VARIANCE &&
-                    rc.i_vbv_max_bitrate == rc.i_bitrate && rc.i_vbv_buffer_size == rc.i_bitrate;
-  const bool stream = !param.b_vfr_input && !param.b_pulldown && !param.b_pic_struct &&
-                      !param.b_fake_interlaced && !param.b_bluray_compat;
+  const bool rate = !rc.b_stat_read && !rc.b_stat_write && !rc.b_filler && param.i_nal_hrd == 0;
+  const bool stream = !param.b_pulldown && !param.b_pic_struct && !param.b_fake_interlaced &&
+                      !param.b_bluray_compat;
   return types && tools && rate && stream;
 }
 
@@ -93,8 +91,8 @@ void CorrectRate(h264_param_t* param) {
   h264_param_rc_t* const rc = &param->rc;
   Clamp(&rc->i_rc_method, int32_t{H264_RC_CQP}, int32_t{H264_RC_ABR});
   Clamp(&rc->f_rf_constant, 0.0f, 51.0f);
-  if (rc->i_rc_method != H264_RC_ABR)
-    rc->i_bitrate = rc->i_vbv_max_bitrate = rc->i_vbv_buffer_size = 0;
+  Clamp(&rc->f_rf_constant_max, 0.0f, 51.0f);
+  if (rc->i_rc_method != H264_RC_ABR) rc->i_bitrate = 0;
   if (rc->i_rc_method == H264_RC_CRF) rc->i_qp_constant = static_cast<int>(rc->f_rf_constant);
   Clamp(&rc->i_qp_constant, 0, QP_MAX);
   rc->f_ip_factor = std::max(rc->f_ip_factor, 0.01f);
@@ -114,6 +112,7 @@ void CorrectRate(h264_param_t* param) {
     }
     rc->i_aq_mode = H264_AQ_NONE;
     rc->b_mb_tree = 0;
+    rc->i_vbv_max_bitrate = rc->i_vbv_buffer_size = 0;
   }
   Clamp(&rc->i_qp_max, 0, QP_MAX);
   Clamp(&rc->i_qp_min, 0, rc->i_qp_max);
@@ -123,19 +122,39 @@ void CorrectRate(h264_param_t* param) {
   Clamp(&rc->i_vbv_max_bitrate, 0, kMaxRate);
   Clamp(&rc->i_vbv_buffer_size, 0, kMaxRate);
   Clamp(&rc->f_vbv_buffer_init, 0.0f, static_cast<float>(kMaxRate));
-  if (rc->i_vbv_buffer_size) {
-    if (rc->i_vbv_max_bitrate == 0) rc->i_vbv_max_bitrate = rc->i_bitrate;
-    rc->i_bitrate = std::min(rc->i_bitrate, rc->i_vbv_max_bitrate);
+  // Without a rate at which it is filled there is no buffer, nor the other way round.
+  if (rc->i_vbv_buffer_size && rc->i_vbv_max_bitrate == 0) rc->i_vbv_max_bitrate = rc->i_bitrate;
+  if (rc->i_vbv_buffer_size == 0 || rc->i_vbv_max_bitrate == 0) {
+    rc->i_vbv_max_bitrate = rc->i_vbv_buffer_size = 0;
   } else {
-    rc->i_vbv_max_bitrate = 0;
+    rc->i_bitrate = std::min(rc->i_bitrate, rc->i_vbv_max_bitrate);
   }
   Clamp(&rc->f_qcompress, 0.0f, 1.0f);
+  rc->f_rate_tolerance = std::max(rc->f_rate_tolerance, 0.0f);
+}
+
+// How far it may look ahead, and what it does with it. After the frame rate is settled.
+void CorrectLookahead(h264_param_t* param) {
+  h264_param_rc_t* const rc = &param->rc;
+  // More than a whole buffer, or what lies behind a key picture, says nothing.
+  const double fps = static_cast<double>(param->i_fps_num) / param->i_fps_den;
+  const double buffer = static_cast<double>(rc->i_vbv_buffer_size) /
+                        std::max({rc->i_vbv_max_bitrate, rc->i_bitrate, 1});
+  const double most = std::max<double>(param->i_keyint_max, buffer * fps);
+  Clamp(&rc->i_lookahead, 0, static_cast<int>(std::min<double>(most, H264_LOOKAHEAD_MAX)));
   if (param->i_keyint_max == 1 || rc->f_qcompress == 1.0f) rc->b_mb_tree = 0;
-  if (rc->i_lookahead == 0 && param->i_keyint_max < H264_KEYINT_INFINITE) rc->b_mb_tree = 0;
+  if (rc->i_lookahead == 0 && !param->b_intra_refresh && param->i_keyint_max < H264_KEYINT_INFINITE)
+    rc->b_mb_tree = 0;
   Clamp(&rc->i_aq_mode, int32_t{H264_AQ_NONE}, int32_t{H264_AQ_AUTOVARIANCE_BIASED});
   Clamp(&rc->f_aq_strength, 0.0f, 3.0f);
   if (rc->f_aq_strength == 0.0f) rc->i_aq_mode = H264_AQ_NONE;
-  rc->f_rate_tolerance = std::max(rc->f_rate_tolerance, 0.0f);
+  if (rc->b_mb_tree && rc->i_aq_mode == H264_AQ_NONE) {
+    // Its offsets are added to those of adaptive quantisation.
+    rc->i_aq_mode = H264_AQ_VARIANCE;
+    rc->f_aq_strength = 0;
+  }
+  if (rc->b_mb_tree && param->analyse.b_psy && param->analyse.i_weighted_pred == 0)
+    param->analyse.i_weighted_pred = H264_WEIGHTP_FAKE;
 }
 
 void CorrectAnalysis(h264_param_t* param) {
@@ -165,7 +184,7 @@ void CorrectAnalysis(h264_param_t* param) {
     analyse->i_subpel_refine = std::min(analyse->i_subpel_refine, 9);
   Clamp(&analyse->i_chroma_qp_offset, -12, 12);
   Clamp(&analyse->i_noise_reduction, 0, 1 << 16);
-  Clamp(&analyse->i_weighted_pred, 0, 2);
+  Clamp(&analyse->i_weighted_pred, H264_WEIGHTP_FAKE, 2);
   if (param->i_log_level < 2) analyse->b_psnr = analyse->b_ssim = 0;
   Flag(&analyse->b_psnr);
   Flag(&analyse->b_ssim);
@@ -247,7 +266,9 @@ int h264_validate_parameters(h264_t* h, int b_open) {
     param.i_frame_reference = param.ext.i_numsmallp ? 2 : 1;
     param.i_bframe = 0;
   }
+  Clamp(&param.i_bframe_bias, -90, 100);
   Clamp(&param.i_bframe_pyramid, 0, param.i_bframe > 1 ? 2 : 0);
+  Clamp(&param.i_bframe_adaptive, 0, int32_t{H264_B_ADAPT_TRELLIS});
   Clamp(&param.analyse.i_direct_mv_pred, 0, 3);
   if (param.i_bframe == 0) {
     param.i_bframe_adaptive = 0;
@@ -270,6 +291,8 @@ int h264_validate_parameters(h264_t* h, int b_open) {
     param.i_timebase_num = param.i_fps_den;
     param.i_timebase_den = param.i_fps_num;
   }
+
+  CorrectLookahead(&param);
 
   Clamp(&param.i_slice_max_size, 0, 1 << 28);
   Clamp(&param.i_slice_max_mbs, 0, 1 << 28);

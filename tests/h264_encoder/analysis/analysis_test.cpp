@@ -145,9 +145,9 @@ TEST(H264HalfResolution, AStillPictureCostsNextToNothing) {
   trial.on_picture = [](const h264enc_t& enc, std::span<const uint8_t>) {
     const h264_t& h = *enc.enc;
     const int scored = (h.mb.i_mb_width - 2) * (h.mb.i_mb_height - 2);
-    EXPECT_GT(h.fenc->i_cost_est[H264_COST_INTRA][0], 100 * scored);
+    EXPECT_GT(h.fenc->i_cost_est[0][0], 100 * scored);
     if (h.fenc->i_frame == 1) {
-      EXPECT_EQ(h.fenc->i_cost_est[H264_COST_INTER][0], 4 * scored);
+      EXPECT_EQ(h.fenc->i_cost_est[1][0], 4 * scored);
     }
   };
   EXPECT_EQ(Judge(trial).coded, 2);
