@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 #include <functional>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -39,6 +40,10 @@ h264_param_t Record() {
   return param;
 }
 
+int64_t SecondReferences(const h264_stat_t& stat) {
+  return stat.i_mb_count_ref[SLICE_TYPE_P][0][1];
+}
+
 // Lengths in front of the units become start codes.
 void ToAnnexB(std::vector<uint8_t>* unit) {
   for (size_t at = 0; at + 4 <= unit->size();) {
@@ -53,6 +58,8 @@ TEST(H264ParameterRecords, CodeWhatADecoderShows) {
   const struct {
     std::string name;
     std::function<void(h264_param_t*)> change;
+    // What has to occur in one of the clips.
+    std::function<int64_t(const h264_stat_t&)> occurs = nullptr;
   } kCases[] = {
       {"as it is", [](h264_param_t*) {}},
       {"no loop filter", [](h264_param_t* p) { p->b_deblocking_filter = 0; }},
@@ -164,6 +171,49 @@ TEST(H264ParameterRecords, CodeWhatADecoderShows) {
          p->i_usage = kH264UsageBroadcast;
          p->ext.i_numsmallp = 2;
        }},
+      {"two references", [](h264_param_t* p) { p->i_frame_reference = 2; }, SecondReferences},
+      {"two references in variable-length codes",
+       [](h264_param_t* p) {
+         p->i_frame_reference = 2;
+         p->b_cabac = 0;
+       },
+       SecondReferences},
+      {"sixteen references, each block its own",
+       [](h264_param_t* p) {
+         p->i_frame_reference = 16;
+         p->analyse.b_mixed_references = 1;
+       },
+       SecondReferences},
+      {"measured references of 4x4 blocks",
+       [](h264_param_t* p) {
+         p->i_frame_reference = 4;
+         p->analyse.b_mixed_references = 1;
+         p->analyse.inter |= H264_ANALYSE_PSUB8x8;
+         p->analyse.i_subpel_refine = 9;
+       },
+       SecondReferences},
+      {"references in variable-length codes, each block its own",
+       [](h264_param_t* p) {
+         p->i_frame_reference = 5;
+         p->analyse.b_mixed_references = 1;
+         p->b_cabac = 0;
+       },
+       SecondReferences},
+      {"one reference with several weights",
+       [](h264_param_t* p) {
+         p->i_frame_reference = 2;
+         p->analyse.i_weighted_pred = H264_WEIGHTED_SMART;
+       },
+       SecondReferences},
+      {"references with several weights, each block its own",
+       [](h264_param_t* p) {
+         p->i_frame_reference = 16;
+         p->analyse.b_mixed_references = 1;
+         p->analyse.i_weighted_pred = H264_WEIGHTED_SMART;
+         p->analyse.i_subpel_refine = 7;
+         p->analyse.i_me_method = H264_ME_TESA;
+       },
+       SecondReferences},
       {"three slices", [](h264_param_t* p) { p->i_slice_count = 3; }},
       {"slices of macroblocks",
        [](h264_param_t* p) {
@@ -190,6 +240,7 @@ TEST(H264ParameterRecords, CodeWhatADecoderShows) {
                    .i_chroma_loc = 3};
        }},
   };
+  std::map<std::string, int64_t> occurred;
   for (const char* clip_name : {"fade", "noise"}) {
     const DrawnClip clip(clip_name, kWidth, kHeight);
     for (const auto& c : kCases) {
@@ -219,9 +270,11 @@ TEST(H264ParameterRecords, CodeWhatADecoderShows) {
         ASSERT_TRUE(decoder.Decode(unit, &shown)) << i;
         ASSERT_TRUE(shown == Reconstruction({.enc = h, .pic = {}})) << i;
       }
+      if (c.occurs) occurred[c.name] += c.occurs(h->stat);
       h264_encoder_close(h);
     }
   }
+  for (const auto& [name, count] : occurred) EXPECT_GT(count, 0) << name;
 }
 
 TEST(H264ParameterRecords, KeepTheLimitsOfSlices) {
@@ -350,7 +403,6 @@ TEST(H264ParameterRecords, AreRefusedWhenTheyAskForWhatIsNotThere) {
         p->i_cqm_preset = H264_CQM_CUSTOM;
         p->cqm_4pc[3] = 0;
       },
-      [](h264_param_t* p) { p->i_frame_reference = 4; },
       [](h264_param_t* p) { p->i_level_idc = 14; },
   };
   for (size_t i = 0; i < std::size(kChanges); ++i) {

@@ -138,19 +138,11 @@ int Refine(h264_t* h, h264_mb_analysis_t* a) {
   }
 }
 
-// The search has ended where a skipped macroblock points, and little is left to code.
-bool SearchFoundSkip(h264_t* h, const h264_mb_analysis_t& a) {
-  if (h->mb.i_subpel_refine < 3 || !h->param.analyse.b_fast_pskip) return false;
-  const h264_me_t& m = a.me16x16;
-  const int16_t* const skip = h->mb.cache.pskip_mv;
-  return m.cost - m.cost_mv < 300 * a.i_lambda &&
-         std::abs(m.mv[0] - skip[0]) + std::abs(m.mv[1] - skip[1]) <= 1 &&
-         h264_macroblock_probe_skip(h);
-}
-
-// The same by measured costs.
+// By its measured cost.
 bool IsSkipByMeasure(h264_t* h, h264_mb_analysis_t* a) {
-  if (h264_pack_mv(a->me16x16.mv) != h264_pack_mv(h->mb.cache.pskip_mv)) return false;
+  if (a->me16x16.i_ref != 0 || h264_pack_mv(a->me16x16.mv) != h264_pack_mv(h->mb.cache.pskip_mv)) {
+    return false;
+  }
   h->mb.i_type = P_L0;
   h->mb.i_partition = D_16x16;
   h264_analyse_update_cache(h, a);
@@ -174,15 +166,22 @@ void SetChoice(h264_t* h, const h264_mb_analysis_t& a, const InterChoice& choice
 
 // By estimates. Sets type and partition, and returns the cost; 0 for a skipped macroblock.
 int AnalyseInter(h264_t* h, h264_mb_analysis_t* a) {
-  h264_mb_analyse_inter_p16x16(h, a);
-  if (a->i_mbrd) h264_mb_init_fenc_cache(h);
-  if (a->i_mbrd ? IsSkipByMeasure(h, a) : SearchFoundSkip(h, *a)) {
+  bool skip = !h264_mb_analyse_inter_p16x16(h, a);
+  if (!skip && a->i_mbrd) {
+    h264_mb_init_fenc_cache(h);
+    skip = IsSkipByMeasure(h, a);
+  }
+  if (skip) {
     SetChoice(h, *a, {P_SKIP, D_16x16, 0});
     return 0;
   }
   InterChoice best = {P_L0, D_16x16, a->me16x16.cost};
   if (h->param.analyse.inter & H264_ANALYSE_PSUB16x16) {
-    h264_mb_analyse_inter_p8x8(h, a);
+    if (h->param.analyse.b_mixed_references) {
+      h264_mb_analyse_inter_p8x8_mixed_ref(h, a);
+    } else {
+      h264_mb_analyse_inter_p8x8(h, a);
+    }
     if ((h->param.analyse.inter & H264_ANALYSE_PSUB8x8) &&
         (!a->b_early_terminate || a->i_cost8x8 < best.cost)) {
       h264_mb_analyse_inter_sub8x8(h, a);
@@ -280,6 +279,12 @@ void ChooseTransform(h264_t* h) {
 
 }  // namespace
 
+void h264_mb_forget_vectors(h264_t* h, int list, int first) {
+  constexpr int16_t kStill[2] = {};
+  for (int ref = first; ref < h->mb.pic.i_fref[list]; ++ref)
+    h264_copy_mv(h->mb.mvr[list][ref][h->mb.i_mb_xy], kStill);
+}
+
 void h264_mb_choose_intra(h264_t* h, const h264_mb_analysis_t& a, int cost) {
   const struct {
     int cost, type;
@@ -313,17 +318,24 @@ void h264_analyse_update_cache(h264_t* h, h264_mb_analysis_t* a) {
       break;
     default:
       if (a->b) return h264_analyse_update_cache_b(h, *a->b);
-      h264_macroblock_cache_ref<4, 4>(h, 0, 0, 0, 0);
       if (mb.i_partition == D_16x16) {
+        h264_macroblock_cache_ref<4, 4>(h, 0, 0, 0, a->me16x16.i_ref);
         h264_macroblock_cache_mv<4, 4>(h, 0, 0, 0, a->me16x16.mv);
       } else if (mb.i_partition == D_16x8) {
-        h264_macroblock_cache_mv<4, 2>(h, 0, 0, 0, a->me16x8[0].mv);
-        h264_macroblock_cache_mv<4, 2>(h, 0, 2, 0, a->me16x8[1].mv);
+        for (int i = 0; i < 2; ++i) {
+          h264_macroblock_cache_ref<4, 2>(h, 0, 2 * i, 0, a->me16x8[i].i_ref);
+          h264_macroblock_cache_mv<4, 2>(h, 0, 2 * i, 0, a->me16x8[i].mv);
+        }
       } else if (mb.i_partition == D_8x16) {
-        h264_macroblock_cache_mv<2, 4>(h, 0, 0, 0, a->me8x16[0].mv);
-        h264_macroblock_cache_mv<2, 4>(h, 2, 0, 0, a->me8x16[1].mv);
+        for (int i = 0; i < 2; ++i) {
+          h264_macroblock_cache_ref<2, 4>(h, 2 * i, 0, 0, a->me8x16[i].i_ref);
+          h264_macroblock_cache_mv<2, 4>(h, 2 * i, 0, 0, a->me8x16[i].mv);
+        }
       } else {
-        for (int i = 0; i < 4; ++i) h264_mb_cache_mv_p8x8(h, *a, i);
+        for (int i = 0; i < 4; ++i) {
+          h264_macroblock_cache_ref<2, 2>(h, 2 * (i & 1), i & 2, 0, a->me8x8[i].i_ref);
+          h264_mb_cache_mv_p8x8(h, *a, i);
+        }
       }
   }
   if (is_intra(mb.i_type)) h264_mb_analyse_intra_chroma(h, a);
@@ -343,8 +355,7 @@ void h264_macroblock_analyse(h264_t* h) {
   } else if (h->fenc->b_skip_frame || MaySkip(h)) {
     mb.i_type = P_SKIP;
     mb.i_partition = D_16x16;
-    constexpr int16_t kStill[2] = {};
-    h264_copy_mv(mb.mvr[0][0][mb.i_mb_xy], kStill);
+    h264_mb_forget_vectors(h, 0, 0);
   } else {
     AnalyseP(h, &a);
   }

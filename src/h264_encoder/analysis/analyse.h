@@ -36,7 +36,9 @@ struct h264_mb_analysis_t {
 
   // Of P pictures.
   h264_me_t me16x16;
+  int16_t mvc[H264_REF_MAX][5][2];  // by reference: the vectors of the whole and of its 8x8 blocks
   h264_me_t me8x8[4];
+  int32_t i_satd8x8[4];    // of their distortion alone
   h264_me_t me_sub[4][4];  // parts of the 8x8 blocks that are divided
   uint8_t i_sub_partition[4];
   h264_me_t me16x8[2];
@@ -48,16 +50,20 @@ struct h264_mb_analysis_t {
   h264_mb_analysis_b_t* b;  // Of B pictures, null in others.
 };
 
-// The block at sample (x, y) of the macroblock, against the first reference of a list.
-void h264_me_load(const h264_t* h, const h264_mb_analysis_t* a, int list, int size, int x, int y,
-                  h264_me_t* m);
+// The block at sample (x, y) of the macroblock, against a reference of a list.
+void h264_me_load(const h264_t* h, const h264_mb_analysis_t* a, int list, int ref, int size, int x,
+                  int y, h264_me_t* m);
 
 // For the macroblock whose cache is loaded; leaves the decision there.
 void h264_macroblock_analyse(h264_t* h);
 
 // The steps of it. Each search stops as soon as it can't beat the cost given to it.
-void h264_mb_analyse_inter_p16x16(h264_t* h, h264_mb_analysis_t* a);
+
+// False when the macroblock may be skipped.
+bool h264_mb_analyse_inter_p16x16(h264_t* h, h264_mb_analysis_t* a);
+// Against the reference of the whole, or each block against a reference of its own.
 void h264_mb_analyse_inter_p8x8(h264_t* h, h264_mb_analysis_t* a);
+void h264_mb_analyse_inter_p8x8_mixed_ref(h264_t* h, h264_mb_analysis_t* a);
 // Divides 8x8 blocks where that is cheaper.
 void h264_mb_analyse_inter_sub8x8(h264_t* h, h264_mb_analysis_t* a);
 // The vectors of 8x8 block i8, as it is divided.
@@ -67,6 +73,10 @@ void h264_mb_analyse_inter_p8x16(h264_t* h, h264_mb_analysis_t* a, int i_best_sa
 void h264_mb_analyse_intra(h264_t* h, h264_mb_analysis_t* a, int i_satd_inter);
 // Once for a macroblock, however often it is asked for.
 void h264_mb_analyse_intra_chroma(h264_t* h, h264_mb_analysis_t* a);
+
+// Nothing was searched against references from `first` on, and others shall not start from what
+// another picture left there.
+void h264_mb_forget_vectors(h264_t* h, int list, int first);
 
 // The type of least cost; what is offered first wins a tie.
 void h264_mb_choose_intra(h264_t* h, const h264_mb_analysis_t& a, int cost);

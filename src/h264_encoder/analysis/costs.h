@@ -2,6 +2,7 @@
 #ifndef H264_ENCODER_ANALYSIS_COSTS_H_
 #define H264_ENCODER_ANALYSIS_COSTS_H_
 
+#include <bit>
 #include <cstdint>
 
 namespace OrvanRTC {
@@ -14,6 +15,12 @@ int h264_lambda(int qp);
 // Cost of one component of a vector, by its difference to the prediction in quarter samples:
 // -16384..16384 around the returned entry. QP 0..51; the tables are shared by all encoders.
 const uint16_t* h264_mv_cost(int qp);
+
+// Cost of a reference's index, in a list of so many.
+constexpr int h264_ref_cost(int lambda, int count, int ref) {
+  const int bits = 2 * std::bit_width(static_cast<uint32_t>(ref) + 1) - 1;
+  return count <= 1 ? 0 : count == 2 ? lambda : lambda * bits;
+}
 
 }  // namespace OrvanRTC
 

@@ -40,7 +40,7 @@ int CostOfBoth(const h264_t* h, const h264_part_t& part) {
                                h264_pixel_width[size], h264_pixel_height[size], m.weight);
     cost += m.cost_mv;
   }
-  h->mc.avg[size](mean, kStride, from[0], stride[0], from[1], stride[1], h->mb.i_bipred_weight);
+  h->mc.avg[size](mean, kStride, from[0], stride[0], from[1], stride[1], h->mb.bipred_weight[0][0]);
   return cost + h->pixf.mbcmp[size](part.me[0].p_fenc[0], FENC_STRIDE, mean, kStride);
 }
 
@@ -70,7 +70,7 @@ void WritePart(h264_t* h, int x, int y, const h264_part_t& part) {
 void Search(h264_t* h, h264_mb_analysis_t* a, int size, int block, const int16_t (*mvc)[2],
             int count, int list, h264_me_t* m) {
   const int width = h264_pixel_width[size] / 4;
-  h264_me_load(h, a, list, size, 4 * h264_block_x[block], 4 * h264_block_y[block], m);
+  h264_me_load(h, a, list, 0, size, 4 * h264_block_x[block], 4 * h264_block_y[block], m);
   h264_mb_predict_mv(h, list, block, width, m->mvp);
   h264_me_search(h, m, mvc, count);
 }
@@ -94,7 +94,7 @@ void Analyse16x16(h264_t* h, h264_mb_analysis_t* a) {
   h->mb.i_partition = D_16x16;
   for (int list = 0; list < 2; ++list) {
     h264_me_t* const m = &part->me[list];
-    h264_me_load(h, a, list, PIXEL_16x16, 0, 0, m);
+    h264_me_load(h, a, list, 0, PIXEL_16x16, 0, 0, m);
     h264_mb_predict_mv_16x16(h, list, 0, m->mvp);
     int16_t mvc[9][2];
     int count = 0;

@@ -39,11 +39,12 @@ void WriteVector(h264_t* h, int size, int block, const int16_t mv[2]) {
 // Returns the cost of all parts.
 int Search(h264_t* h, const h264_mb_analysis_t* a, int i8, const Division& division,
            const int16_t start[2], h264_me_t* parts) {
-  int cost = division.bits * a->i_lambda;
+  int cost = a->me8x8[i8].i_ref_cost + division.bits * a->i_lambda;
   for (int i = 0; i < division.count; ++i) {
     const int block = 4 * i8 + division.first[i];
     h264_me_t* const m = &parts[i];
-    h264_me_load(h, a, 0, division.size, 4 * h264_block_x[block], 4 * h264_block_y[block], m);
+    h264_me_load(h, a, 0, a->me8x8[i8].i_ref, division.size, 4 * h264_block_x[block],
+                 4 * h264_block_y[block], m);
     h264_mb_predict_mv(h, 0, block, h264_pixel_width[division.size] / 4, m->mvp);
     int16_t mvc[1][2];
     h264_copy_mv(mvc[0], start);

@@ -233,7 +233,7 @@ void MotionSearch::QuarterStepAtOnce() {
   }
 }
 
-void MotionSearch::BetweenSamples(Steps steps, bool refine) {
+void MotionSearch::BetweenSamples(Steps steps, Start start, int* threshold) {
   const h264_mb_t& mb = h_->mb;
   best_ = {m_->mv[0], m_->mv[1]};
   cost_ = m_->cost;
@@ -248,14 +248,17 @@ void MotionSearch::BetweenSamples(Steps steps, bool refine) {
     }
   }
   // The two stages may measure differently.
-  if (!refine && (chroma_ || h_->pixf.mbcmp_unaligned[0] != h_->pixf.fpelcmp[0])) {
+  const bool differ = chroma_ || h_->pixf.mbcmp_unaligned[0] != h_->pixf.fpelcmp[0];
+  if (start == kTakenOver || (start == kSearched && differ)) {
     const int cost = CostBetween(best_, h_->pixf.mbcmp_unaligned);
     cost_ = COST_MAX;
     cost_ = WithChroma(best_, cost);
   }
-  if (level_ != 1) {
-    QuarterSteps(steps.quarter, refine);
-  } else {
+  const bool hopeless = threshold && int64_t{cost_} * 7 >> 3 > *threshold;
+  if (threshold) *threshold = std::min(*threshold, cost_);
+  if (!hopeless && level_ != 1) {
+    QuarterSteps(steps.quarter, start == kChosen);
+  } else if (!hopeless) {
     QuarterStepAtOnce();
   }
   m_->mv[0] = static_cast<int16_t>(best_.x);
@@ -264,15 +267,23 @@ void MotionSearch::BetweenSamples(Steps steps, bool refine) {
   m_->cost_mv = VectorCost(best_);
 }
 
-void h264_me_search(const h264_t* h, h264_me_t* m, const int16_t (*mvc)[2], int i_mvc) {
+void h264_me_search(const h264_t* h, h264_me_t* m, const int16_t (*mvc)[2], int i_mvc,
+                    int* threshold) {
   MotionSearch search(h, m);
   search.FullSamples(mvc, i_mvc);
   const int level = h->mb.i_subpel_refine;
-  if (level >= 2) search.BetweenSamples(kSearchSteps[level], false);
+  if (level >= 2) search.BetweenSamples(kSearchSteps[level], MotionSearch::kSearched, threshold);
+}
+
+void h264_me_refine_qpel_refdupe(const h264_t* h, h264_me_t* m, int* threshold) {
+  const Steps steps = {0, std::min(kSearchSteps[h->mb.i_subpel_refine].quarter, 2)};
+  MotionSearch(h, m).BetweenSamples(steps, MotionSearch::kTakenOver, threshold);
 }
 
 void h264_me_refine_qpel(const h264_t* h, h264_me_t* m) {
-  MotionSearch(h, m).BetweenSamples(kRefineSteps[h->mb.i_subpel_refine], true);
+  if (m->i_pixel <= PIXEL_8x8) m->cost -= m->i_ref_cost;
+  MotionSearch(h, m).BetweenSamples(kRefineSteps[h->mb.i_subpel_refine], MotionSearch::kChosen,
+                                    nullptr);
 }
 
 }  // namespace OrvanRTC

@@ -17,9 +17,12 @@ struct h264_me_t {
   const uint8_t* p_fref[4];     // luma: full, horizontal, vertical and centre half samples
   const uint8_t* p_fref_w;      // full samples, weighted if the reference is
   const uint8_t* p_fref_chroma;
-  int32_t i_stride;  // of all planes
+  const uint16_t* integral;  // sums of the samples of blocks, if the reference has them
+  int32_t i_stride;          // of all planes
   const uint8_t* p_fenc[3];
-  int16_t mvp[2];  // prediction; all vectors are in quarter samples
+  int32_t i_ref;       // index in its list
+  int32_t i_ref_cost;  // of telling it; not part of any result
+  int16_t mvp[2];      // prediction; all vectors are in quarter samples
 
   // The result; cost includes cost_mv.
   int32_t cost_mv;
@@ -34,8 +37,13 @@ inline constexpr uint8_t h264_pixel_height[7] = {16, 8, 16, 8, 4, 8, 4};
 inline constexpr uint8_t h264_chroma_pixel[4] = {PIXEL_8x8, PIXEL_8x4, PIXEL_4x8, PIXEL_4x4};
 
 // Within the limits of h->mb, by its search method and sub-sample level; `mvc` are vectors worth a
-// look.
-void h264_me_search(const h264_t* h, h264_me_t* m, const int16_t (*mvc)[2], int i_mvc);
+// look. Among several references, `threshold` is the least cost so far: one that stays far above it
+// gets no closer look, a better one lowers it.
+void h264_me_search(const h264_t* h, h264_me_t* m, const int16_t (*mvc)[2], int i_mvc,
+                    int* threshold = nullptr);
+// In place of a search, where m->mv is the vector that was found in the same picture with another
+// weight.
+void h264_me_refine_qpel_refdupe(const h264_t* h, h264_me_t* m, int* threshold);
 
 // Spends more on a result that was chosen.
 void h264_me_refine_qpel(const h264_t* h, h264_me_t* m);

@@ -37,8 +37,10 @@ class MotionSearch {
         cost_y_(m->p_cost_mv - m->mvp[1]) {}
 
   void FullSamples(const int16_t (*mvc)[2], int i_mvc);
-  // From m->mv and m->cost on.
-  void BetweenSamples(Steps steps, bool refine);
+  // From m->mv on. What was searched has its cost from full samples; what was chosen is refined
+  // once more; what was taken over has none yet.
+  enum Start { kSearched, kChosen, kTakenOver };
+  void BetweenSamples(Steps steps, Start start, int* threshold);
 
  private:
   int VectorCost(Vector quarter) const { return cost_x_[quarter.x] + cost_y_[quarter.y]; }

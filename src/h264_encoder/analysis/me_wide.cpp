@@ -1,7 +1,6 @@
-// Searches that look far from the start: over growing hexagons, or everywhere.
+// The search over growing hexagons, far from the start where that promises something.
 #include <algorithm>
 #include <cstdlib>
-#include <vector>
 
 #include "h264_encoder/analysis/me_search.h"
 
@@ -21,8 +20,8 @@ int Apart(const int16_t a[2], const int16_t b[2]) {
 }
 
 // 0 below the first bound, 3 from the last on.
-int Class(int value, int first) {
-  return (value >= first) + (value >= 2 * first) + (value >= 4 * first);
+int Class(int value, int first, int shift = 0) {
+  return (value >= first >> shift) + (value >= 2 * first >> shift) + (value >= 4 * first >> shift);
 }
 
 }  // namespace
@@ -54,8 +53,8 @@ int MotionSearch::AdaptedRange(const int16_t (*mvc)[2], int i_mvc) const {
     apart = 25;
     pairs = 1;
   }
-  const int cost = cost_ << kSizeShift[m_->i_pixel];
-  return range * kQuarters[Class(apart, 10 * pairs)][Class(cost, 1000)] >> 2;
+  const int misfit = Class(cost_, 1000, kSizeShift[m_->i_pixel]);
+  return range * kQuarters[Class(apart, 10 * pairs)][misfit] >> 2;
 }
 
 void MotionSearch::MultiHexagon(const int16_t (*mvc)[2], int i_mvc) {
@@ -99,56 +98,6 @@ void MotionSearch::MultiHexagon(const int16_t (*mvc)[2], int i_mvc) {
     TryAround(centre, offsets, 16);
   }
   if (InRange(best_)) Hexagon(adapted);
-}
-
-void MotionSearch::Exhaustive() {
-  const int range = h_->param.analyse.i_me_range;
-  const Vector from = ClipFull({best_.x - range, best_.y - range});
-  const Vector to = ClipFull({best_.x + range, best_.y + range});
-  for (int y = from.y; y <= to.y; ++y) {
-    // The vector alone may cost too much for a whole row.
-    if (cost_ <= cost_y_[4 * y]) continue;
-    int x = from.x;
-    for (; x + 3 <= to.x; x += 4) {
-      constexpr Vector kRow[4] = {{0, 0}, {1, 0}, {2, 0}, {3, 0}};
-      TryFour({x, y}, kRow);
-    }
-    for (; x <= to.x; ++x) TryFull({x, y});
-  }
-}
-
-// Sums of differences find the candidates, and transformed differences the best of them.
-void MotionSearch::ExhaustiveByTransform() {
-  struct Candidate {
-    Vector full;
-    int cost;
-  };
-  const int range = h_->param.analyse.i_me_range;
-  const int eighths = range <= 16 ? 10 : range <= 24 ? 11 : 12;
-  const auto rough = [this](Vector full) {
-    return h_->pixf.sad[m_->i_pixel](m_->p_fenc[0], FENC_STRIDE, At(full), m_->i_stride) +
-           VectorCost(ToQuarter(full));
-  };
-  const Vector from = ClipFull({best_.x - range, best_.y - range});
-  const Vector to = ClipFull({best_.x + range, best_.y + range});
-  int best = rough(best_);
-  std::vector<Candidate> candidates;
-  for (int y = from.y; y <= to.y; ++y) {
-    if (best <= cost_y_[4 * y]) continue;
-    for (int x = from.x; x <= to.x; ++x) {
-      const int cost = rough({x, y});
-      if (cost >= best * eighths >> 3) continue;
-      candidates.push_back({{x, y}, cost});
-      best = std::min(best, cost);
-    }
-  }
-  const size_t most = std::max(range / 2, 1);
-  if (candidates.size() > most) {
-    std::stable_sort(candidates.begin(), candidates.end(),
-                     [](const Candidate& a, const Candidate& b) { return a.cost < b.cost; });
-    candidates.resize(most);
-  }
-  for (const Candidate& candidate : candidates) TryFull(candidate.full);
 }
 
 }  // namespace OrvanRTC

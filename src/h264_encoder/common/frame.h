@@ -118,7 +118,10 @@ struct h264_frame_t {
   int32_t i_lines_lowres;
   uint8_t* plane[2];
   uint8_t* filtered[4];  // Luma: full, horizontal, vertical and centre half samples.
-  uint8_t* lowres[4];    // Half resolution, with the same four.
+  // With exhaustive search: sums of the 8x8 samples at each place, and of 4x4 where such blocks are
+  // searched. Strides and borders are those of luma.
+  uint16_t* integral[2];
+  uint8_t* lowres[4];  // Half resolution, with the same four.
   uint8_t* buffer_lowres;
 
   h264_weight_t weight[H264_REF_MAX][3];  // by reference and plane (Y, U, V)
@@ -127,12 +130,12 @@ struct h264_frame_t {
   // By macroblock, of a reconstruction; list 1 is null without B pictures.
   int8_t* mb_type;
   uint8_t* mb_partition;
-  int16_t (*mv[2])[2];    // 16 for each macroblock, rows of the whole picture
-  int16_t (*mv16x16)[2];  // entry -1 is zero
-  int8_t* ref[2];         // 4 for each macroblock
-  int32_t i_ref[2];       // how many references it had
-  int32_t i_first_ref;    // i_frame of its first reference
-  int16_t inv_ref_poc;    // 256 / distance to its first reference
+  int16_t (*mv[2])[2];              // 16 for each macroblock, rows of the whole picture
+  int16_t (*mv16x16)[2];            // entry -1 is zero
+  int8_t* ref[2];                   // 4 for each macroblock
+  int32_t i_ref[2];                 // how many references it had
+  int32_t i_ref_poc[H264_REF_MAX];  // of list 0
+  int16_t inv_ref_poc;              // 256 / distance to its first reference
 
   // Half-resolution analysis of an input picture, by distance to the references: vectors by list
   // and distance - 1, costs by the distances to the reference before and the one behind, [0][0]

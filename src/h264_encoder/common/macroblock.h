@@ -151,6 +151,7 @@ struct h264_mb_cache_t {
   alignas(64) int8_t ref[2][H264_SCAN8_LUMA_SIZE];
   alignas(64) int16_t mv[2][H264_SCAN8_LUMA_SIZE][2];
   alignas(64) uint8_t mvd[2][H264_SCAN8_LUMA_SIZE][2];
+  uint8_t skip[H264_SCAN8_LUMA_SIZE];  // 1 where references are not sent but follow from others
   int16_t pskip_mv[2];
   // What a macroblock of a B picture gets without a word, by list and 8x8 block.
   int16_t direct_mv[2][4][2];
@@ -231,6 +232,7 @@ struct h264_mb_t {
   int8_t* chroma_pred_mode;
   uint8_t (*mvd[2])[8][2];
   uint8_t* mb_transform_size;
+  uint8_t* skipbp;        // of B pictures: 8x8 blocks whose references are not sent, a bit each
   int16_t* slice_table;   // -1: not coded yet
   uint8_t* p_weight_buf;  // a weighted reference: luma with its borders
 
@@ -256,10 +258,15 @@ struct h264_mb_t {
   h264_mb_pic_t pic;
   h264_mb_cache_t cache;
 
-  // Of this B picture: weight of the first of two predictions (of 64), and the way to this picture
-  // against that between its references (of 256).
-  int32_t i_bipred_weight;
-  int32_t i_dist_scale_factor;
+  // Of this B picture, by the references of both lists: weight of the first of two predictions (of
+  // 64), and the way to this picture against that between its references (of 256).
+  int16_t bipred_weight[H264_REF_MAX][H264_REF1_MAX];
+  int16_t dist_scale_factor[H264_REF_MAX][H264_REF1_MAX];
+  // Where list 0 has the references of the next picture; -1: nowhere.
+  int8_t map_col_to_list0[H264_REF_MAX];
+  // The same picture as reference 0, one step darker; -1: none. Its vectors are worth no search.
+  int32_t ref_blind_dupe;
+  int8_t deblock_ref_table[H264_REF_MAX];  // first index of the same picture
 
   int32_t i_qp;
   int32_t i_chroma_qp;

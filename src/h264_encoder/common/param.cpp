@@ -3,6 +3,7 @@
 
 #include <sys/mman.h>
 
+#include <algorithm>
 #include <cstring>
 #include <initializer_list>
 #include <numeric>
@@ -90,6 +91,13 @@ void h264_param_default(h264_param_t* param) {
   param->i_fps_num = 25;
   param->i_fps_den = 1;
   param->b_tff = 1;
+}
+
+int h264_max_references(const h264_param_t& param, int list) {
+  if (list == 1) return param.i_bframe == 0 ? 0 : param.i_bframe_pyramid ? 2 : 1;
+  if (param.i_usage == kH264UsageCall || param.i_usage == kH264UsageBroadcast) return 1;
+  const bool smart = param.analyse.i_weighted_pred == H264_WEIGHTED_SMART;
+  return std::min(param.i_frame_reference + (smart ? 2 : 0), H264_REF_MAX);
 }
 
 void* h264_malloc(size_t size) {

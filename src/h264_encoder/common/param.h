@@ -14,6 +14,7 @@ struct h264_t;
 constexpr int QP_MAX = 69;       // inside the encoder; above 51 only lambdas and denoising change
 constexpr int QP_MAX_SPEC = 51;  // in the stream
 constexpr int H264_REF_MAX = 16;
+constexpr int H264_REF1_MAX = 2;  // that follow a B picture
 constexpr int H264_KEYINT_INFINITE = 1 << 30;
 
 // Colour spaces of input pictures, with flags above the low byte.
@@ -70,6 +71,7 @@ enum h264_me_method : int32_t {
   H264_ME_ESA = 3,
   H264_ME_TESA = 4,
 };
+constexpr int32_t H264_WEIGHTED_SMART = 2;  // references may stand in the list with several weights
 enum h264_cqm_preset : int32_t { H264_CQM_FLAT = 0, H264_CQM_JVT = 1, H264_CQM_CUSTOM = 2 };
 enum h264_aq_mode : int32_t {
   H264_AQ_NONE = 0,
@@ -322,6 +324,9 @@ struct h264_param_t {
 };
 
 void h264_param_default(h264_param_t* param);
+
+// How many references a picture may have in a list, at most.
+int h264_max_references(const h264_param_t& param, int list);
 
 // Corrects what can be corrected. -1 when the record cannot be coded with; only the first run
 // (b_open) derives what stays for the life of the encoder.

@@ -155,6 +155,7 @@ struct h264_slice_header_t {
   int32_t b_direct_spatial_mv_pred;
   int32_t b_num_ref_idx_override;
   int32_t i_num_ref_idx_l0_active;
+  int32_t i_num_ref_idx_l1_active;
   h264_ref_pic_order_t ref_pic_list_order[2][H264_REF_MAX];
   h264_weight_t weight[H264_REF_MAX][3];  // by reference and plane (Y, U, V)
   int32_t i_mmco_command_count;

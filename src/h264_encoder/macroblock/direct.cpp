@@ -36,24 +36,24 @@ void SetBlock(h264_t* h, int i8, int list, const int16_t mv[2]) {
 // The movement between the references, shared out by time.
 bool PredictTemporal(h264_t* h) {
   constexpr int16_t kStill[2] = {};
-  for (int list = 0; list < 2; ++list) h264_macroblock_cache_ref<4, 4>(h, 0, 0, list, 0);
-  const bool intra = ColocatedIsIntra(h);
-  const h264_frame_t* const next = h->fref[1][0];
-  // There is one reference, and the next one may have had another.
-  if (!intra && next->i_first_ref != h->fref[0][0]->i_frame) return false;
+  for (int list = 0; list < 2; ++list) {
+    h264_macroblock_cache_ref<4, 4>(h, 0, 0, list, 0);
+    h264_macroblock_cache_mv<4, 4>(h, 0, 0, list, kStill);
+  }
+  if (ColocatedIsIntra(h)) return true;
   for (int i8 = 0; i8 < 4; ++i8) {
-    if (intra) {
-      for (int list = 0; list < 2; ++list) SetBlock(h, i8, list, kStill);
-      continue;
-    }
     const Colocated colocated = At(h, i8);
     if (colocated.ref[0] < 0) return false;
+    // The next picture may have had references that this one hasn't.
+    const int ref = h->mb.map_col_to_list0[colocated.ref[0]];
+    if (ref < 0) return false;
     int16_t mv[2][2];
     for (int i = 0; i < 2; ++i) {
       const int whole = colocated.mv[0][i];
-      mv[0][i] = static_cast<int16_t>((h->mb.i_dist_scale_factor * whole + 128) >> 8);
+      mv[0][i] = static_cast<int16_t>((h->mb.dist_scale_factor[ref][0] * whole + 128) >> 8);
       mv[1][i] = static_cast<int16_t>(mv[0][i] - whole);
     }
+    h264_macroblock_cache_ref<2, 2>(h, 2 * (i8 & 1), i8 & 2, 0, ref);
     for (int list = 0; list < 2; ++list) SetBlock(h, i8, list, mv[list]);
   }
   return true;

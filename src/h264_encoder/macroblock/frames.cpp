@@ -40,6 +40,14 @@ void LayOutTables(const h264_t* h, h264_frame_t* frame, TableLayout* layout) {
       layout->Take(&frame->mv[1], 16 * mbs);
       layout->Take(&frame->ref[1], 4 * mbs);
     }
+    const bool exhaustive = h->param.analyse.i_me_method >= H264_ME_ESA;
+    const bool small = exhaustive && (h->param.analyse.inter & H264_ANALYSE_PSUB8x8);
+    const ptrdiff_t stride = frame->i_stride[0];
+    const ptrdiff_t places = stride * (frame->i_lines[0] + 2 * PADV);
+    uint16_t* sums = nullptr;
+    if (exhaustive) layout->Take(&sums, static_cast<size_t>(small ? 2 * places : places));
+    if (sums) frame->integral[0] = sums + PADV * stride + PADH;
+    if (sums && small) frame->integral[1] = frame->integral[0] + places;
     layout->Take(&frame->i_row_bits, rows);
     layout->Take(&frame->f_row_qp, rows);
     layout->Take(&frame->f_row_qscale, rows);

@@ -44,10 +44,18 @@ size_t LayOut(h264_t* h, uint8_t* block) {
   layout.Take(&mb.mvd[0], mbs);
   if (h->param.i_bframe) {
     layout.Take(&mb.mvd[1], mbs);
-    layout.Take(&mb.mvr[1][0], mbs + 1);
-    if (mb.mvr[1][0]) ++mb.mvr[1][0];  // Entry -1 is zero.
+    layout.Take(&mb.skipbp, mbs);
   }
-  layout.Take(&mb.p_weight_buf, h264_frame_luma_size(h));
+  for (int list = 0; list < 2; ++list) {
+    // That of the first reference lives in the reconstruction.
+    for (int ref = !list; ref < h264_max_references(h->param, list); ++ref) {
+      layout.Take(&mb.mvr[list][ref], mbs + 1);
+      if (mb.mvr[list][ref]) ++mb.mvr[list][ref];  // Entry -1 is zero.
+    }
+  }
+  // A second one is weighted where a reference stands in the list twice.
+  const int weighted = h->param.analyse.i_weighted_pred == H264_WEIGHTED_SMART ? 2 : 1;
+  layout.Take(&mb.p_weight_buf, weighted * h264_frame_luma_size(h));
   // Of unfiltered rows, 32 samples beyond the picture are read on the right and 16 on the left.
   constexpr size_t kBorder = 64;
   for (int parity = 0; parity < 2; ++parity) {
@@ -255,6 +263,24 @@ void LoadVectors(h264_t* h, int list) {
   }
 }
 
+// Where neighbours take their references from others, as arithmetic coding wants to know.
+void LoadSkippedBlocks(h264_mb_t* mb) {
+  const int left = mb->i_neighbour & MB_LEFT ? mb->skipbp[mb->i_mb_left_xy] : 0;
+  const int top = mb->i_neighbour & MB_TOP ? mb->skipbp[mb->i_mb_top_xy] : 0;
+  for (int i = 0; i < 4; ++i) {
+    mb->cache.skip[kLeft[i]] = (left >> (1 + i / 2 * 2)) & 1;
+    mb->cache.skip[kLumaBottomRow + i] = (top >> (2 + i / 2)) & 1;
+  }
+}
+
+uint8_t SkippedBlocks(const h264_mb_t& mb) {
+  if (mb.i_type == B_SKIP || mb.i_type == B_DIRECT) return 0xf;
+  uint8_t blocks = 0;
+  for (int i = 0; mb.i_type == B_8x8 && i < 4; ++i)
+    blocks |= static_cast<uint8_t>((mb.i_sub_partition[i] == D_DIRECT_8x8) << i);
+  return blocks;
+}
+
 // Which neighbours each block has at the time when it is coded. Those that never change are set
 // with the slice.
 void FindBlockNeighbours(h264_mb_t* mb) {
@@ -344,6 +370,20 @@ void SaveVectors(h264_mb_t* mb, int list) {
   }
 }
 
+// The loop filter wants to know whether two blocks come from the same picture. What it has seen is
+// saved already.
+void JoinDuplicates(h264_mb_t* mb) {
+  int8_t* const ref = mb->cache.ref[0];
+  const auto join = [mb, ref](int entry) {
+    if (ref[entry] >= 0) ref[entry] = mb->deblock_ref_table[ref[entry]];
+  };
+  for (int i = 0; i < 4; ++i) {
+    join(kLumaBottomRow + i);
+    join(kLeft[i]);
+  }
+  for (int i = 0; i < 16; ++i) join(h264_scan8[i]);
+}
+
 // Variable-length codes count the levels of an 8x8 block in four parts. The loop filter wants to
 // know whether the block has any.
 void JoinCounts(h264_mb_t* mb) {
@@ -362,18 +402,42 @@ void JoinCounts(h264_mb_t* mb) {
 }
 
 // The nearer reference counts for more, and takes the smaller part of a movement.
-void WeighDistances(h264_t* h) {
-  h264_mb_t& mb = h->mb;
-  const int first = h->fref[0][0]->i_poc;
-  const int way = std::clamp(h->fref[1][0]->i_poc - first, -128, 127);
+void WeighDistances(h264_t* h, int ref0, int ref1) {
+  const int first = h->fref[0][ref0]->i_poc;
+  const int way = std::clamp(h->fref[1][ref1]->i_poc - first, -128, 127);
   const int here = std::clamp(h->fdec->i_poc - first, -128, 127);
-  mb.i_dist_scale_factor = 256;
-  mb.i_bipred_weight = 32;
+  int16_t* const factor = &h->mb.dist_scale_factor[ref0][ref1];
+  int16_t* const weight = &h->mb.bipred_weight[ref0][ref1];
+  *factor = 256;
+  *weight = 32;
   if (way == 0) return;
   const int inverse = (16384 + std::abs(way) / 2) / way;
-  mb.i_dist_scale_factor = std::clamp((here * inverse + 32) >> 6, -1024, 1023);
-  const int second = mb.i_dist_scale_factor >> 2;
-  if (h->pps.b_weighted_bipred && second >= -64 && second <= 128) mb.i_bipred_weight = 64 - second;
+  *factor = static_cast<int16_t>(std::clamp((here * inverse + 32) >> 6, -1024, 1023));
+  const int second = *factor >> 2;
+  if (h->pps.b_weighted_bipred && second >= -64 && second <= 128)
+    *weight = static_cast<int16_t>(64 - second);
+}
+
+int FindInList0(const h264_t* h, int i_poc) {
+  for (int i = 0; i < h->i_ref[0]; ++i) {
+    if (h->fref[0][i]->i_poc == i_poc) return i;
+  }
+  return -1;
+}
+
+// What the references of this picture, and those of the next one, mean to it.
+void InitReferences(h264_t* h) {
+  h264_mb_t& mb = h->mb;
+  h264_frame_t* const fdec = h->fdec;
+  for (int i = 0; i < h->i_ref[0]; ++i) {
+    fdec->i_ref_poc[i] = h->fref[0][i]->i_poc;
+    mb.deblock_ref_table[i] = static_cast<int8_t>(FindInList0(h, fdec->i_ref_poc[i]));
+    for (int k = 0; k < h->i_ref[1]; ++k) WeighDistances(h, i, k);
+  }
+  if (h->i_ref[1] == 0) return;
+  const h264_frame_t* const next = h->fref[1][0];
+  for (int i = 0; i < next->i_ref[0]; ++i)
+    mb.map_col_to_list0[i] = static_cast<int8_t>(FindInList0(h, next->i_ref_poc[i]));
 }
 
 }  // namespace
@@ -419,11 +483,10 @@ void h264_macroblock_slice_init(h264_t* h) {
   fdec->i_ref[0] = h->i_ref[0];
   std::memset(mb.cache.ref, -2, sizeof(mb.cache.ref));
   if (h->i_ref[0] > 0) {
-    fdec->i_first_ref = h->fref[0][0]->i_frame;
     const int distance = fdec->i_poc - h->fref[0][0]->i_poc;
     fdec->inv_ref_poc = static_cast<int16_t>((256 + distance / 2) / distance);
   }
-  if (h->i_ref[1] > 0) WeighDistances(h);
+  InitReferences(h);
 
   constexpr uint32_t kAll = MB_LEFT | MB_TOP | MB_TOPLEFT | MB_TOPRIGHT;
   constexpr uint32_t kNoTopRight = MB_LEFT | MB_TOP | MB_TOPLEFT;
@@ -460,7 +523,10 @@ void h264_macroblock_cache_load(h264_t* h, int mb_x, int mb_y) {
   if (h->sh.i_type != SLICE_TYPE_I) {
     LoadReferences(h);
     LoadVectors(h, 0);
-    if (h->sh.i_type == SLICE_TYPE_B) LoadVectors(h, 1);
+    if (h->sh.i_type == SLICE_TYPE_B) {
+      LoadVectors(h, 1);
+      LoadSkippedBlocks(&mb);
+    }
     h264_mb_predict_mv_pskip(h, mb.cache.pskip_mv);
   }
   FindBlockNeighbours(&mb);
@@ -485,7 +551,10 @@ void h264_macroblock_cache_save(h264_t* h) {
   if (mb.i_cbp_luma == 0 && mb.i_type != I_8x8) mb.b_transform_8x8 = 0;
   mb.mb_transform_size[xy] = static_cast<uint8_t>(mb.b_transform_8x8);
   if (h->sh.i_type != SLICE_TYPE_I) SaveVectors(&mb, 0);
-  if (h->sh.i_type == SLICE_TYPE_B) SaveVectors(&mb, 1);
+  if (h->sh.i_type == SLICE_TYPE_B) {
+    SaveVectors(&mb, 1);
+    mb.skipbp[xy] = SkippedBlocks(mb);
+  }
 }
 
 void h264_macroblock_deblock_strength(h264_t* h) {
@@ -513,6 +582,7 @@ void h264_macroblock_deblock_strength(h264_t* h) {
     LoadLeftFlags(&mb);
     for (int list = 0; list < lists; ++list) LoadLeftVectors(&mb, list);
   }
+  if (lists == 1 && h->param.analyse.i_weighted_pred == H264_WEIGHTED_SMART) JoinDuplicates(&mb);
   if (!h->pps.b_cabac && h->pps.b_transform_8x8_mode) JoinCounts(&mb);
   h->loopf.deblock_strength(mb.cache.non_zero_count, mb.cache.ref, mb.cache.mv, strength, 4,
                             lists == 2);

@@ -90,6 +90,8 @@ void PredictFromBoth(h264_t* h, const Place& place) {
   alignas(64) uint8_t chroma[2][8 * kStride];  // U on the left, V on the right
   const uint8_t* from[2];
   ptrdiff_t stride[2] = {kStride, kStride};
+  const int entry = H264_SCAN8_0 + x + 8 * y;
+  const int weight = mb.bipred_weight[mb.cache.ref[0][entry]][mb.cache.ref[1][entry]];
   for (int list = 0; list < 2; ++list) {
     const Source source = SourceOf(h, list, place);
     from[list] = h->mc.get_ref(luma[list], &stride[list], source.planes, mb.pic.i_stride[0],
@@ -98,12 +100,12 @@ void PredictFromBoth(h264_t* h, const Place& place) {
                     source.mvx, source.mvy, 2 * width, 2 * height);
   }
   h->mc.avg[size](mb.pic.p_fdec[0] + 4 * y * FDEC_STRIDE + 4 * x, FDEC_STRIDE, from[0], stride[0],
-                  from[1], stride[1], mb.i_bipred_weight);
+                  from[1], stride[1], weight);
   const int offset = 2 * y * FDEC_STRIDE + 2 * x;
   for (int plane = 1; plane < 3; ++plane) {
     const int side = 8 * (plane - 1);
     h->mc.avg[kChromaSize[size]](mb.pic.p_fdec[plane] + offset, FDEC_STRIDE, chroma[0] + side,
-                                 kStride, chroma[1] + side, kStride, mb.i_bipred_weight);
+                                 kStride, chroma[1] + side, kStride, weight);
   }
 }
 
@@ -254,7 +256,8 @@ void h264_mb_predict_mv_ref16x16(const h264_t* h, int list, int ref, int16_t mvc
   add(mvr[mb.i_mb_topleft_xy]);
   add(mvr[mb.i_mb_topright_xy]);
 
-  // How the same place moved in the reference, by the time that has passed.
+  // How the same place moved in the picture before, by the time that has passed.
+  const h264_frame_t* const reference = h->fref[0][0];
   if (reference->i_ref[0] > 0) {
     const int scale = (h->fdec->i_poc - h->fref[list][ref]->i_poc) * reference->inv_ref_poc;
     const auto add_scaled = [&](int xy) {

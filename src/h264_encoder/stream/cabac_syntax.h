@@ -26,6 +26,7 @@ inline constexpr int kMbTypeB = 27;
 inline constexpr int kMbTypeBIntra = 32;
 inline constexpr int kSubMbTypeB = 36;
 inline constexpr int kMvd[2] = {40, 47};
+inline constexpr int kRefIdx = 54;
 inline constexpr int kMbQpDelta = 60;
 inline constexpr int kIntraChromaPredMode = 64;
 inline constexpr int kPrevIntraPredModeFlag = 68;
@@ -172,6 +173,25 @@ void WriteIntraModes(h264_t* h, Coder* cb) {
   }
   WriteChromaMode(h, cb);
 }
+
+// The reference of the partition that starts at 4x4 block idx.
+template <typename Coder>
+void WriteReference(h264_t* h, Coder* cb, int idx, int list = 0) {
+  const h264_mb_t& mb = h->mb;
+  if (mb.pic.i_fref[list] <= 1) return;
+  const int entry = h264_scan8[idx];
+  const bool both = h->sh.i_type == SLICE_TYPE_B;
+  const auto counts = [&](int neighbour) {
+    return mb.cache.ref[list][neighbour] > 0 && !(both && mb.cache.skip[neighbour]);
+  };
+  int ctx = counts(entry - 1) + 2 * counts(entry - 8);
+  for (int ref = mb.cache.ref[list][entry]; ref > 0; --ref) {
+    cb->Decide(kRefIdx + ctx, 1);
+    ctx = (ctx >> 2) + 4;
+  }
+  cb->Decide(kRefIdx + ctx, 0);
+}
+
 // neighbours: the magnitudes to the left and above, summed.
 template <typename Coder>
 void WriteMvdComponent(Coder* cb, int base, int neighbours, int difference) {
@@ -207,6 +227,27 @@ void WriteVector(h264_t* h, Coder* cb, int idx, int list = 0) {
 }
 
 template <typename Coder>
+void WriteBReferences(h264_t* h, Coder* cb) {
+  h264_mb_t& mb = h->mb;
+  for (int i8 = 0; i8 < 4; ++i8) {
+    const bool direct = mb.i_type == B_8x8 && mb.i_sub_partition[i8] == D_DIRECT_8x8;
+    h264_macroblock_cache_rect<2, 2, 1>(&mb.cache.skip[h264_scan8[4 * i8]], direct);
+  }
+  for (int list = 0; list < 2; ++list) {
+    if (mb.i_type == B_8x8) {
+      for (int i8 = 0; i8 < 4; ++i8) {
+        if (h264_b_block_uses(mb.i_sub_partition[i8], list)) WriteReference(h, cb, 4 * i8, list);
+      }
+      continue;
+    }
+    for (int half = 0; half < (mb.i_partition == D_16x16 ? 1 : 2); ++half) {
+      if (h264_b_half_uses(mb.i_type, half, list))
+        WriteReference(h, cb, mb.i_partition == D_16x8 ? 8 * half : 4 * half, list);
+    }
+  }
+}
+
+template <typename Coder>
 void WriteBVectors(h264_t* h, Coder* cb) {
   const h264_mb_t& mb = h->mb;
   // What has no difference counts as one of zero.
@@ -216,6 +257,7 @@ void WriteBVectors(h264_t* h, Coder* cb) {
     for (int i8 = 0; i8 < 4; ++i8)
       WriteBSubType(cb, h264_b_sub_type_number(mb.i_sub_partition[i8]));
   }
+  WriteBReferences(h, cb);
   for (int list = 0; list < 2; ++list) {
     if (mb.i_type == B_8x8) {
       for (int i8 = 0; i8 < 4; ++i8) {
@@ -265,15 +307,17 @@ void WriteVectors(h264_t* h, Coder* cb) {
   if (h->sh.i_type == SLICE_TYPE_B) return WriteBVectors(h, cb);
   if (h->mb.i_type == P_8x8) {
     for (const int division : h->mb.i_sub_partition) WritePSubType(cb, division);
+    for (int i8 = 0; i8 < 4; ++i8) WriteReference(h, cb, 4 * i8);
     for (int i8 = 0; i8 < 4; ++i8) WriteSubVectors(h, cb, i8);
   } else if (h->mb.i_partition == D_16x16) {
+    WriteReference(h, cb, 0);
     WriteVector<4, 4>(h, cb, 0);
   } else if (h->mb.i_partition == D_16x8) {
-    WriteVector<4, 2>(h, cb, 0);
-    WriteVector<4, 2>(h, cb, 8);
+    for (const int block : {0, 8}) WriteReference(h, cb, block);
+    for (const int block : {0, 8}) WriteVector<4, 2>(h, cb, block);
   } else {
-    WriteVector<2, 4>(h, cb, 0);
-    WriteVector<2, 4>(h, cb, 4);
+    for (const int block : {0, 4}) WriteReference(h, cb, block);
+    for (const int block : {0, 4}) WriteVector<2, 4>(h, cb, block);
   }
 }
 

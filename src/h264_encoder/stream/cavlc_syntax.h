@@ -139,6 +139,19 @@ void WriteVector(h264_t* h, Bits* s, int block, int width, int list = 0) {
   for (int i = 0; i < 2; ++i) s->Se(mv[i] - mvp[i]);
 }
 
+// The reference of the partition that starts at a 4x4 block.
+template <typename Bits>
+void WriteReference(const h264_t* h, Bits* s, int block, int list = 0) {
+  const int references = h->mb.pic.i_fref[list];
+  if (references <= 1) return;
+  const auto ref = static_cast<uint32_t>(h->mb.cache.ref[list][h264_scan8[block]]);
+  if (references == 2) {
+    s->Put(1, !ref);
+  } else {
+    s->Ue(ref);
+  }
+}
+
 template <typename Bits>
 void WriteBInter(h264_t* h, Bits* s) {
   const h264_mb_t& mb = h->mb;
@@ -148,19 +161,24 @@ void WriteBInter(h264_t* h, Bits* s) {
     for (const int sub_partition : mb.i_sub_partition)
       s->Ue(static_cast<uint32_t>(h264_b_sub_type_number(sub_partition)));
   }
-  for (int list = 0; list < 2; ++list) {
-    if (mb.i_type == B_8x8) {
-      for (int i8 = 0; i8 < 4; ++i8) {
-        if (h264_b_block_uses(mb.i_sub_partition[i8], list)) WriteVector(h, s, 4 * i8, 2, list);
+  // All references of both lists come before the vectors.
+  const auto for_parts = [&mb](auto write) {
+    for (int list = 0; list < 2; ++list) {
+      if (mb.i_type == B_8x8) {
+        for (int i8 = 0; i8 < 4; ++i8) {
+          if (h264_b_block_uses(mb.i_sub_partition[i8], list)) write(4 * i8, 2, list);
+        }
+        continue;
       }
-      continue;
+      const int next = mb.i_partition == D_16x8 ? 8 : 4;
+      for (int half = 0; half < (mb.i_partition == D_16x16 ? 1 : 2); ++half) {
+        if (h264_b_half_uses(mb.i_type, half, list))
+          write(next * half, mb.i_partition == D_8x16 ? 2 : 4, list);
+      }
     }
-    const bool above = mb.i_partition == D_16x8;
-    for (int half = 0; half < (mb.i_partition == D_16x16 ? 1 : 2); ++half) {
-      if (!h264_b_half_uses(mb.i_type, half, list)) continue;
-      WriteVector(h, s, above ? 8 * half : 4 * half, mb.i_partition == D_8x16 ? 2 : 4, list);
-    }
-  }
+  };
+  for_parts([&](int block, int, int list) { WriteReference(h, s, block, list); });
+  for_parts([&](int block, int width, int list) { WriteVector(h, s, block, width, list); });
 }
 
 // By division of the 8x8 block.
@@ -180,21 +198,27 @@ template <typename Bits>
 void WriteInter(h264_t* h, Bits* s) {
   if (h->sh.i_type == SLICE_TYPE_B) return WriteBInter(h, s);
   if (h->mb.i_type == P_8x8) {
-    s->Ue(4);
+    // A type of its own says that all four have the first reference.
+    int farthest = 0;
+    for (int i8 = 0; i8 < 4; ++i8)
+      farthest = std::max<int>(farthest, h->mb.cache.ref[0][h264_scan8[4 * i8]]);
+    s->Ue(farthest ? 3 : 4);
     for (const int division : h->mb.i_sub_partition)
       s->Ue(static_cast<uint32_t>(kSubTypes[division]));
+    for (int i8 = 0; farthest && i8 < 4; ++i8) WriteReference(h, s, 4 * i8);
     for (int i8 = 0; i8 < 4; ++i8) WriteSubVectors(h, s, i8);
   } else if (h->mb.i_partition == D_16x16) {
     s->Ue(0);
+    WriteReference(h, s, 0);
     WriteVector(h, s, 0, 4);
   } else if (h->mb.i_partition == D_16x8) {
     s->Ue(1);
-    WriteVector(h, s, 0, 4);
-    WriteVector(h, s, 8, 4);
+    for (const int block : {0, 8}) WriteReference(h, s, block);
+    for (const int block : {0, 8}) WriteVector(h, s, block, 4);
   } else {
     s->Ue(2);
-    WriteVector(h, s, 0, 2);
-    WriteVector(h, s, 4, 2);
+    for (const int block : {0, 4}) WriteReference(h, s, block);
+    for (const int block : {0, 4}) WriteVector(h, s, block, 2);
   }
 }
 

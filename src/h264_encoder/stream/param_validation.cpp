@@ -45,12 +45,9 @@ bool IsBadPreset(const h264_param_t& param) {
 bool IsSupported(const h264_param_t& param) {
   const h264_param_analyse_t& analyse = param.analyse;
   const h264_param_rc_t& rc = param.rc;
-  const bool one_reference = param.i_usage == kH264UsageCall ||
-                             param.i_usage == kH264UsageBroadcast || param.i_frame_reference == 1 ||
-                             param.i_keyint_max == 1;
-  const bool types =
-      analyse.i_direct_mv_pred <= 2 && !param.b_intra_refresh && !param.b_open_gop && one_reference;
-  const bool tools = analyse.i_weighted_pred <= 1 && analyse.i_subpel_refine >= 1;
+  const bool types = (param.i_frame_reference == 1 || param.i_bframe == 0) &&
+                     analyse.i_direct_mv_pred <= 2 && !param.b_intra_refresh && !param.b_open_gop;
+  const bool tools = analyse.i_subpel_refine >= 1;
   const bool rate = !rc.b_stat_read && !rc.b_stat_write && !rc.b_filler && param.i_nal_hrd == 0;
   const bool stream = !param.b_pulldown && !param.b_pic_struct && !param.b_fake_interlaced &&
                       !param.b_bluray_compat;
@@ -81,6 +78,7 @@ void MakeLossless(h264_param_t* param) {
   h264_param_analyse_t& analyse = param->analyse;
   analyse.i_chroma_qp_offset = analyse.i_trellis = analyse.i_noise_reduction = 0;
   analyse.b_fast_pskip = analyse.b_psy = 0;
+  if (analyse.i_me_method == H264_ME_TESA) analyse.i_me_method = H264_ME_ESA;
   analyse.i_weighted_pred = 0;
   analyse.intra &= ~H264_ANALYSE_I8x8;
   analyse.inter &= ~H264_ANALYSE_I8x8;
@@ -164,6 +162,8 @@ void CorrectAnalysis(h264_param_t* param) {
   Clamp(&analyse->i_luma_deadzone[1], 0, 32);
   if (analyse->i_me_method < H264_ME_DIA || analyse->i_me_method > H264_ME_TESA)
     analyse->i_me_method = H264_ME_HEX;
+  if (analyse->i_me_method == H264_ME_TESA && analyse->i_subpel_refine <= 1)
+    analyse->i_me_method = H264_ME_ESA;
   Clamp(&analyse->i_me_range, 4, 1024);
   if (analyse->i_me_method <= H264_ME_HEX) analyse->i_me_range = std::min(analyse->i_me_range, 16);
   analyse->b_mixed_references = analyse->b_mixed_references && param->i_frame_reference > 1;

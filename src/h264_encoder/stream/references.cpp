@@ -204,8 +204,8 @@ int Distance(const h264_t* h, const h264_frame_t* frame) {
 }
 
 // Puts the reference to predict from first.
-void ChooseHead(h264_t* h, int count) {
-  h264_frame_t** const list = h->fref[0];
+void OrderList(h264_t* h, int list_number, int count) {
+  h264_frame_t** const list = h->fref[list_number];
   const auto nearer = [h](const h264_frame_t* a, const h264_frame_t* b) {
     return Distance(h, a) < Distance(h, b);
   };
@@ -225,6 +225,19 @@ void ChooseHead(h264_t* h, int count) {
   }
 }
 
+// Lets the first reference stand in the list once more, as the second, with other weights. Returns
+// its index, or -1.
+int Duplicate(h264_t* h, const h264_weight_t (&weights)[3]) {
+  if (h->param.analyse.i_weighted_pred != H264_WEIGHTED_SMART || h->i_ref[0] < 2) return -1;
+  h264_frame_t** const list = h->fref[0];
+  h->i_ref[0] = std::min(h->i_ref[0] + 1, H264_REF_MAX);
+  for (int i = h->i_ref[0] - 1; i > 1; --i) list[i] = list[i - 1];
+  list[1] = list[0];
+  std::copy_n(weights, 3, h->fenc->weight[1]);
+  return 1;
+}
+
+// Parts of a picture may change their light while others don't, or a little more than the rest.
 void SetUpWeights(h264_t* h) {
   h264_weight_t(&weight)[3] = h->fenc->weight[0];
   if (h->param.i_usage == kH264UsageCall && h->param.ext.b_sync_frame) {
@@ -232,13 +245,25 @@ void SetUpWeights(h264_t* h) {
     for (h264_weight_t& plane : weight) plane = {{}, {}, 0, 1, 0, nullptr};
     return;
   }
+  if (!h->param.analyse.i_weighted_pred) return;
+  h264_weight_t darker[3] = {};
   if (!weight[0].weight_fn) {
     weight[0].denominator = 0;
-  } else if (weight[0].scale == 1 << weight[0].denominator) {
-    weight[0].scale = 1;
-    weight[0].denominator = 0;
-    h->mc.weight_cache(&h->mc, &weight[0]);
+    darker[0].scale = 1;
+  } else {
+    if (weight[0].scale == 1 << weight[0].denominator) {
+      weight[0].scale = 1;
+      weight[0].denominator = 0;
+      h->mc.weight_cache(&h->mc, &weight[0]);
+    }
+    constexpr h264_weight_t kNone[3] = {};
+    Duplicate(h, kNone);
+    if (weight[0].offset == -128) return;
+    darker[0] = weight[0];
   }
+  --darker[0].offset;
+  h->mc.weight_cache(&h->mc, &darker[0]);
+  h->mb.ref_blind_dupe = Duplicate(h, darker);
 }
 
 // A picture that the far end decoded. Of long-term ones only the nearest stays acknowledged.
@@ -374,30 +399,34 @@ void h264_reference_build_list(h264_t* h, int i_poc) {
   const bool intra = h264_is_intra_type(h->fenc->i_type);
   h->i_ref[0] = h->i_ref[1] = 0;
   h->mb.pic.i_fref[0] = h->mb.pic.i_fref[1] = 0;
+  h->mb.ref_blind_dupe = -1;
   if (call && intra) PlanIntraMarking(h);
   if (intra) {
     ext.i_ref_frame_id = -1;
     return;
   }
 
-  int count = 0;
-  h->fref[1][0] = nullptr;
+  // Those shown before this picture, and those shown after it.
+  int count[2] = {};
   for (h264_frame_t** entry = h->frames.reference; *entry; ++entry) {
     h264_frame_t* const frame = *entry;
-    if (frame->b_corrupt) continue;
-    if (frame->i_poc < i_poc) h->fref[0][count++] = frame;
-    // The next one that will be shown.
-    if (frame->i_poc > i_poc && (!h->fref[1][0] || frame->i_poc < h->fref[1][0]->i_poc))
-      h->fref[1][0] = frame;
+    if (frame->b_corrupt || frame->i_poc == i_poc) continue;
+    const int list = frame->i_poc > i_poc;
+    h->fref[list][count[list]++] = frame;
   }
-  h->fref[0][count] = nullptr;
   if (call && ext.i_bcmltnum > 1) PlanMarking(h);
-  ChooseHead(h, count);
+  for (int list = 0; list < 2; ++list) {
+    h->fref[list][count[list]] = nullptr;
+    OrderList(h, list, count[list]);
+  }
 
-  // All usages predict from one picture.
-  h->i_ref[0] = h->mb.pic.i_fref[0] = std::min(count, 1);
-  if (h->sh.i_type == SLICE_TYPE_B) h->i_ref[1] = h->mb.pic.i_fref[1] = 1;
-  SetUpWeights(h);
+  h->i_ref[0] = std::min({count[0], h->param.i_frame_reference, h264_max_references(h->param, 0)});
+  if (h->sh.i_type == SLICE_TYPE_B) {
+    h->i_ref[1] = std::min(count[1], h264_max_references(h->param, 1));
+  } else {
+    SetUpWeights(h);
+  }
+  for (int list = 0; list < 2; ++list) h->mb.pic.i_fref[list] = h->i_ref[list];
   ext.i_ref_frame_id = h->fref[0][0]->i_frame;
 }
 

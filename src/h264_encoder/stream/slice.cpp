@@ -119,6 +119,8 @@ void FilterRow(h264_t* h, int mb_y) {
   planes.plane[0].width = fdec->i_width[0];
   planes.planes = 1;
   planes.lines = fdec->i_lines[0];
+  planes.integral = fdec->integral[0];
+  planes.integral_4x4 = fdec->integral[1] != nullptr;
   planes.scratch = reinterpret_cast<int16_t*>(h->scratch_buffer);
   h264_frame_filter(&h->mc, planes, mb_y, last);
   h264_frame_expand_border_filtered(h, fdec, mb_y, last);
@@ -130,6 +132,12 @@ void CountMacroblock(h264_t* h) {
   ++stat.i_mb_count[mb.i_type];
   if (!is_intra(mb.i_type) && !is_skip(mb.i_type)) stat.i_mb_partition[mb.i_partition] += 4;
   stat.i_mb_count_8x8dct += mb.b_transform_8x8;
+  for (int list = 0; list < 2; ++list) {
+    for (int i8 = 0; mb.pic.i_fref[list] > 1 && !is_intra(mb.i_type) && i8 < 4; ++i8) {
+      const int ref = mb.cache.ref[list][h264_scan8[4 * i8]];
+      if (ref >= 0) ++stat.i_mb_count_ref[list][ref];
+    }
+  }
 }
 
 void WriteSkipRun(h264_t* h) {
@@ -342,6 +350,10 @@ void AddToTotals(h264_t* h, int size) {
   for (int i = 0; i < H264_MB_PARTITIONS; ++i)
     stat.i_mb_partition[type][i] += stat.frame.i_mb_partition[i];
   stat.i_mb_count_8x8dct[type] += stat.frame.i_mb_count_8x8dct;
+  for (int list = 0; list < 2; ++list) {
+    for (int i = 0; i < H264_REF_MAX; ++i)
+      stat.i_mb_count_ref[type][list][i] += stat.frame.i_mb_count_ref[list][i];
+  }
 }
 
 }  // namespace

@@ -113,8 +113,10 @@ void h264_slice_init(h264_t* h, int i_nal_type, int i_global_qp) {
   if (idr) h->i_idr_pic_id ^= 1;
 
   sh->i_num_ref_idx_l0_active = std::max(1, h->i_ref[0]);
+  sh->i_num_ref_idx_l1_active = std::max(1, h->i_ref[1]);
   sh->b_num_ref_idx_override =
-      !idr && sh->i_num_ref_idx_l0_active != h->pps.i_num_ref_idx_l0_default_active;
+      !idr && (sh->i_num_ref_idx_l0_active != h->pps.i_num_ref_idx_l0_default_active ||
+               sh->i_num_ref_idx_l1_active != h->pps.i_num_ref_idx_l1_default_active);
   for (int list = 0; list < 2; ++list) OrderReferences(h, list, sh);
   sh->b_direct_spatial_mv_pred = h->param.analyse.i_direct_mv_pred == 1;
 
@@ -139,26 +141,30 @@ void h264_weighted_pred_init(h264_t* h) {
   for (int i = 0; i < h->i_ref[0]; ++i) fenc->weighted[i] = h->fref[0][i]->filtered[0];
   if (sh->i_type != SLICE_TYPE_P || !h->param.analyse.i_weighted_pred) return;
 
-  // There is one reference, and so one denominator for luma and one for chroma.
-  const h264_frame_t* const reference = h->fref[0][0];
-  h264_weight_t(&kept)[3] = sh->weight[0];
-  for (int plane = 0; plane < 3; ++plane) {
-    const h264_weight_t& weight = fenc->weight[0][plane];
-    if (HasWeight(weight) && !IsIdentity(weight)) kept[plane] = weight;
-  }
-  if (HasWeight(kept[0])) {
-    const ptrdiff_t stride = reference->i_stride[0];
-    const ptrdiff_t border = PADV * stride + PADH;
-    h264_weight_scale_plane(h->mb.p_weight_buf, stride, reference->filtered[0] - border, stride,
-                            reference->i_width[0] + 2 * PADH, reference->i_lines[0] + 2 * PADV,
-                            &kept[0]);
-    fenc->weighted[0] = h->mb.p_weight_buf + border;
-  }
-  if (HasWeight(kept[1]) != HasWeight(kept[2])) {
-    // Both are written.
-    h264_weight_t* const other = &kept[HasWeight(kept[1]) ? 2 : 1];
-    other->denominator = kept[HasWeight(kept[1]) ? 1 : 2].denominator;
-    other->scale = 1 << other->denominator;
+  // Only the nearest picture has weights, so there is one denominator for luma and one for chroma.
+  uint8_t* buffer = h->mb.p_weight_buf;
+  for (int i = 0; i < h->i_ref[0]; ++i) {
+    const h264_frame_t* const reference = h->fref[0][i];
+    h264_weight_t(&kept)[3] = sh->weight[i];
+    for (int plane = 0; plane < 3; ++plane) {
+      const h264_weight_t& weight = fenc->weight[i][plane];
+      if (HasWeight(weight) && !IsIdentity(weight)) kept[plane] = weight;
+    }
+    if (HasWeight(kept[0])) {
+      const ptrdiff_t stride = reference->i_stride[0];
+      const ptrdiff_t border = PADV * stride + PADH;
+      h264_weight_scale_plane(buffer, stride, reference->filtered[0] - border, stride,
+                              reference->i_width[0] + 2 * PADH, reference->i_lines[0] + 2 * PADV,
+                              &kept[0]);
+      fenc->weighted[i] = buffer + border;
+      buffer += h264_frame_luma_size(h);
+    }
+    if (HasWeight(kept[1]) != HasWeight(kept[2])) {
+      // Both are written.
+      h264_weight_t* const other = &kept[HasWeight(kept[1]) ? 2 : 1];
+      other->denominator = kept[HasWeight(kept[1]) ? 1 : 2].denominator;
+      other->scale = 1 << other->denominator;
+    }
   }
 }
 
@@ -179,10 +185,10 @@ void h264_slice_header_write(bs_t* s, const h264_slice_header_t* sh, int i_nal_r
     bs_write1(s, sh->b_num_ref_idx_override);
     if (sh->b_num_ref_idx_override) {
       bs_write_ue(s, sh->i_num_ref_idx_l0_active - 1);
-      if (both) bs_write_ue(s, 0);
+      if (both) bs_write_ue(s, sh->i_num_ref_idx_l1_active - 1);
     }
     WriteOrder(s, sh->ref_pic_list_order[0], sh->i_num_ref_idx_l0_active);
-    if (both) WriteOrder(s, sh->ref_pic_list_order[1], 1);
+    if (both) WriteOrder(s, sh->ref_pic_list_order[1], sh->i_num_ref_idx_l1_active);
     if (sh->pps->b_weighted_pred && !both) WriteWeights(s, sh);
   }
   if (i_nal_ref_idc != NAL_PRIORITY_DISPOSABLE) WriteMarking(s, sh);

@@ -4,10 +4,12 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <string>
 
 #include "h264_encoder/analysis/analyse.h"
 #include "h264_encoder/analysis/costs.h"
 #include "h264_encoder/analysis/lowres.h"
+#include "h264_encoder/control/encoder.h"
 #include "h264_encoder/macroblock/macroblock_cache.h"
 #include "tools/h264_judge/trial.h"
 
@@ -75,47 +77,77 @@ TEST(H264MotionSearch, FindsHowTheSceneMoved) {
   }
 }
 
-// The best of the whole window, as a plain loop over it finds it.
+// The best of the whole window, as a plain loop over it finds it: for blocks of all sizes, with
+// sums of samples to go by and without (in "fade", where the reference has a weight).
 TEST(H264MotionSearch, MayLookEverywhere) {
-  h264enc_t* const enc = OpenForTrial({.clip = "pan", .width = 320, .height = 240, .usage = 258});
-  const DrawnClip clip("pan", 320, 240);
-  for (int i = 0; i < 4; ++i) {
-    PassTime(100);
-    const DrawnPicture picture = clip.Draw(i);
-    const uint8_t* data;
-    ASSERT_GT(h264enc_encode(enc, ImageOf(picture), &data), 0);
-  }
-  h264_t* const h = enc->enc;
-  h264_mb_t& mb = h->mb;
-  for (int xy = 0; xy < mb.i_mb_count; xy += 7) {
-    h264_macroblock_cache_load(h, xy % mb.i_mb_width, xy / mb.i_mb_width);
-    h264_macroblock_analyse(h);  // sets the limits of vectors
-    h264_mb_analysis_t a;
-    a.p_cost_mv = h264_mv_cost(26);
-    h264_me_t m;
-    h264_me_load(h, &a, 0, PIXEL_16x16, 0, 0, &m);
-    m.mvp[0] = m.mvp[1] = 0;
-    mb.i_me_method = H264_ME_ESA;
-    mb.i_subpel_refine = 1;
-    h264_me_search(h, &m, nullptr, 0);
+  constexpr int kWidth = 96;
+  constexpr int kHeight = 80;
+  for (const char* const clip : {"pan", "fade"}) {
+    h264_param_t param;
+    h264_param_default(&param);
+    param.i_width = kWidth;
+    param.i_height = kHeight;
+    param.b_vfr_input = param.i_bframe = param.i_scenecut_threshold = param.rc.i_lookahead = 0;
+    param.i_frame_reference = 1;
+    param.rc.i_rc_method = H264_RC_CQP;
+    param.analyse.i_weighted_pred = 1;
+    param.analyse.i_subpel_refine = 1;
+    param.analyse.inter |= H264_ANALYSE_PSUB8x8;
+    param.analyse.i_me_method = H264_ME_ESA;
+    param.analyse.i_me_range = 200;  // all that limits allow
+    h264_t* const h = h264_encoder_open(param);
+    ASSERT_NE(h, nullptr);
+    for (int i = 0; i < 3; ++i) {
+      DrawnPicture source = DrawnClip(clip, kWidth, kHeight).Draw(4 * i);
+      h264_picture_t picture = {};
+      picture.img.i_csp = H264_CSP_I420;
+      for (int k = 0; k < 3; ++k) {
+        picture.img.plane[k] = source.plane[k].data();
+        picture.img.i_stride[k] = k ? kWidth / 2 : kWidth;
+      }
+      h264_nal_t* nal;
+      int nals;
+      h264_picture_t out;
+      ASSERT_GT(h264_encoder_encode(h, &nal, &nals, &picture, &out), 0);
+    }
+    const h264_mb_t& mb = h->mb;
+    int tried = 0;
+    for (int xy = 0; xy < mb.i_mb_count; xy += 4) {
+      h264_macroblock_cache_load(h, xy % mb.i_mb_width, xy / mb.i_mb_width);
+      h264_macroblock_analyse(h);  // sets the limits of vectors
+      for (int size = PIXEL_16x16; size <= PIXEL_4x4; ++size) {
+        h264_mb_analysis_t a;
+        a.i_qp = 26;
+        a.p_cost_mv = h264_mv_cost(26);
+        h264_me_t m;
+        h264_me_load(h, &a, 0, 0, size, 16 - h264_pixel_width[size], 16 - h264_pixel_height[size],
+                     &m);
+        EXPECT_EQ(m.integral == nullptr, clip == std::string("fade"));
+        m.mvp[0] = static_cast<int16_t>(7 * size - 20);
+        m.mvp[1] = static_cast<int16_t>(9 - 3 * size);
+        h264_me_search(h, &m, nullptr, 0);
 
-    const int range = h->param.analyse.i_me_range;
-    const auto& limit = mb.mv_limit_fpel;
-    int best = COST_MAX;
-    for (int y = std::max<int>(-range, limit[0][1]); y <= std::min<int>(range, limit[1][1]); ++y) {
-      for (int x = std::max<int>(-range, limit[0][0]); x <= std::min<int>(range, limit[1][0]);
-           ++x) {
-        int cost = h->pixf.sad[PIXEL_16x16](m.p_fenc[0], FENC_STRIDE,
-                                            m.p_fref[0] + x + y * m.i_stride, m.i_stride);
-        // The prediction is charged only once it has won.
-        if (x || y) cost += a.p_cost_mv[4 * x] + a.p_cost_mv[4 * y];
-        best = std::min(best, cost);
+        const auto& limit = mb.mv_limit_fpel;
+        int best = COST_MAX;
+        for (int y = limit[0][1]; y <= limit[1][1]; ++y) {
+          for (int x = limit[0][0]; x <= limit[1][0]; ++x) {
+            const int distortion = h->pixf.sad[size](m.p_fenc[0], FENC_STRIDE,
+                                                     m.p_fref_w + x + y * m.i_stride, m.i_stride);
+            best = std::min(
+                best, distortion + a.p_cost_mv[4 * x - m.mvp[0]] + a.p_cost_mv[4 * y - m.mvp[1]]);
+          }
+        }
+        // The rounded prediction is charged for its vector only once it has won.
+        const bool predicted =
+            m.mv[0] >> 2 == (m.mvp[0] + 2) >> 2 && m.mv[1] >> 2 == (m.mvp[1] + 2) >> 2;
+        EXPECT_TRUE(m.cost == best || (predicted && m.cost > best && m.cost - m.cost_mv <= best))
+            << xy << " " << size;
+        ++tried;
       }
     }
-    const bool still = m.mv[0] == 0 && m.mv[1] == 0;
-    EXPECT_EQ(m.cost - (still ? m.cost_mv : 0), best) << xy;
+    EXPECT_GT(tried, 40);
+    h264_encoder_close(h);
   }
-  h264enc_close(enc);
 }
 
 // A decision that never wins costs a wrong sum, or is never asked.
