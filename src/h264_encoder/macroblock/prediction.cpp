@@ -237,9 +237,8 @@ void h264_mb_predict_mv_ref16x16(const h264_t* h, int list, int ref, int16_t mvc
   int n = 0;
   const auto add = [&](const int16_t mv[2]) { h264_copy_mv(mvc[n++], mv); };
 
-  const h264_frame_t* const reference = h->fref[list][0];
   // What the search at half resolution found in the same reference.
-  const int distance = std::abs(h->fenc->i_frame - reference->i_frame);
+  const int distance = std::abs(h->fenc->i_frame - h->fref[list][0]->i_frame);
   if (ref == 0 && distance >= 1 && distance <= h->frames.i_distance) {
     const int16_t(*const mvs)[2] = h->fenc->lowres_mvs[list][distance - 1];
     if (mvs[0][0] != 0x7fff) {
