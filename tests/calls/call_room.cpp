@@ -59,8 +59,9 @@ int32_t Caller::SendAudioPacket(const uint8_t* data, uint32_t length, uint8_t pa
   return 0;
 }
 
-CallRoom::CallRoom(const std::string& profile, const std::vector<int>& rates, RoomNetwork network)
-    : network_(std::move(network)) {
+CallRoom::CallRoom(const std::string& profile, const std::vector<int>& rates, RoomNetwork network,
+                   std::function<void(const RoomPacket&)> on_packet)
+    : network_(std::move(network)), on_packet_(std::move(on_packet)) {
   // Engines go over to the default devices when one is added, so all are there before the first.
   for (size_t i = 0; i < rates.size(); ++i) {
     const uint32_t uid = static_cast<uint32_t>(i + 1);
@@ -146,7 +147,7 @@ CallRoom::Clock::time_point CallRoom::Arrival() {
 }
 
 void CallRoom::Send(RoomPacket packet) {
-  if (on_packet) on_packet(packet);
+  if (on_packet_) on_packet_(packet);
   {
     std::lock_guard guard(lock_);
     const auto now = Clock::now(), arrival = Arrival();

@@ -80,7 +80,9 @@ class Caller final : public HostAudioTransport, public HostEventHandler, public 
 class CallRoom {
  public:
   // One caller for each rate, at which its devices run.
-  CallRoom(const std::string& profile, const std::vector<int>& rates, RoomNetwork network = {});
+  // on_packet sees every packet first, on the senders' threads, until the room is deleted.
+  CallRoom(const std::string& profile, const std::vector<int>& rates, RoomNetwork network = {},
+           std::function<void(const RoomPacket&)> on_packet = {});
   ~CallRoom();
 
   std::vector<std::unique_ptr<Caller>> callers;  // user 1 is the first one
@@ -90,8 +92,6 @@ class CallRoom {
   void Run(double seconds);
 
   void Send(RoomPacket packet);
-  // Sees every packet first, on the senders' threads.
-  std::function<void(const RoomPacket&)> on_packet;
 
  private:
   using Clock = std::chrono::steady_clock;
@@ -101,6 +101,7 @@ class CallRoom {
   void CarryPackets();
 
   const RoomNetwork network_;
+  const std::function<void(const RoomPacket&)> on_packet_;
   std::atomic<Clock::time_point> begin_{};
 
   std::shared_mutex present_lock_;  // held while packets are handed over

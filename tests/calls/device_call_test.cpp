@@ -190,63 +190,36 @@ void ChangeMicrophones(int times) {
 TEST(DeviceCall, GoesOnWithAnotherMicrophone) { ChangeMicrophones(1); }
 TEST(DeviceCall, DISABLED_GoesOnWithAnotherMicrophoneTenTimes) { ChangeMicrophones(10); }
 
-// A host that brings noise of its own, which is like itself in one place only.
-class NoisyHost final : public LoopHost {
- public:
-  using LoopHost::LoopHost;
-  ~NoisyHost() { End(); }
-
-  bool OnRecordedFrame(AudioFrameInfo& frame) override {
-    ++calls;
-    samples = frame.samples_per_channel;
-    for (int32_t i = 0; i < frame.samples_per_channel; ++i) {
-      frame.samples[i] = static_cast<int16_t>(random_() % 8000) - 4000;
-      said.push_back(frame.samples[i]);
-    }
-    return true;
-  }
-
-  bool OnUserFrame(uint32_t uid, AudioFrameInfo& frame) override {
-    ++received;
-    return LoopHost::OnUserFrame(uid, frame);
-  }
-
-  std::atomic<int> calls{0}, samples{0}, received{0};
-
- private:
-  std::minstd_rand random_;
-};
-
 TEST(DeviceCall, HostIsTheDevice) {
-  NoisyHost host(kPlainProfile);
+  LoopHost host(kPlainProfile, LoopHost::Voice::kNoise);
   ASSERT_EQ(host.engine->InitAudio(&host), 0);
   ASSERT_EQ(host.engine->setBoolParameter("che.audio.external_device", true), 0);
   ASSERT_EQ(host.engine->GetAudioFacade()->setCodec(2), 0);
   ASSERT_TRUE(host.Begin());
   Sleep(500);
-  const int calls = host.calls;
+  const int calls = host.recorded_frames;
   const auto begin = Clock::now();
   Sleep(3000);
   const double blocks = static_cast<double>(MsSince(begin)) / 10;
-  EXPECT_NEAR(host.calls - calls, blocks, 9);  // of 300; the test itself may be held up
-  EXPECT_EQ(host.samples, 320);
+  EXPECT_NEAR(host.recorded_frames - calls, blocks, 9);  // of 300; the test itself may be held up
+  EXPECT_EQ(host.frame_samples, 320);
   host.End();
 
   // Twenty pieces of 50 ms; where the delay changes, sound is stretched.
   constexpr size_t kPiece = 1600;
-  ASSERT_GT(host.heard.size(), 60 * kPiece);
+  const std::vector<int16_t> said = host.Said(), heard = host.Heard();
+  ASSERT_GT(heard.size(), 60 * kPiece);
   int equal = 0;
   for (size_t i = 20; i < 60; i += 2) {
-    const auto piece = host.heard.begin() + i * kPiece;
-    equal +=
-        std::search(host.said.begin(), host.said.end(), piece, piece + kPiece) != host.said.end();
+    const auto piece = heard.begin() + i * kPiece;
+    equal += std::search(said.begin(), said.end(), piece, piece + kPiece) != said.end();
   }
   EXPECT_GE(equal, 10);
 }
 
 TEST(DeviceCall, ChangesToTheHostsDeviceAndBack) {
   {
-    NoisyHost host(kPlainProfile);
+    LoopHost host(kPlainProfile, LoopHost::Voice::kNoise);
     ASSERT_EQ(host.engine->InitAudio(&host), 0);
     ASSERT_TRUE(host.Begin());
     for (int i = 0; i < 3; ++i) {
@@ -254,10 +227,10 @@ TEST(DeviceCall, ChangesToTheHostsDeviceAndBack) {
         EXPECT_EQ(host.engine->setBoolParameter("che.audio.external_device", external), 0);
         SCOPED_TRACE(external ? "the host's device" : "a device of the machine");
         host.TakeSent();
-        const int received = host.received;
+        const int received = host.heard_frames;
         Sleep(300);
         EXPECT_GT(host.TakeSent().size(), 20u);
-        EXPECT_GT(host.received, received + 20);
+        EXPECT_GT(host.heard_frames, received + 20);
       }
     }
   }

@@ -4,17 +4,20 @@
 
 #include <chat_engine/chat_engine.h>
 
+#include <atomic>
+
 namespace OrvanRTC {
 
 class DirectHost final : public HostAudioTransport, public HostEventHandler {
  public:
   int32_t SendAudioPacket(const uint8_t* data, uint32_t length, uint8_t payload_type, int32_t,
                           uint32_t timestamp, uint16_t sequence_number) override {
-    if (!receiver) return 0;
-    return receiver->receivePacket(1, data, length, payload_type, timestamp, sequence_number);
+    AudioFacade* const to = receiver;
+    if (!to) return 0;
+    return to->receivePacket(1, data, length, payload_type, timestamp, sequence_number);
   }
 
-  AudioFacade* receiver = nullptr;  // null: nobody listens
+  std::atomic<AudioFacade*> receiver = nullptr;  // null: nobody listens
 };
 
 }  // namespace OrvanRTC

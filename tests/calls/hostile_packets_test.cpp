@@ -41,14 +41,13 @@ class Ear final : public AudioFrameObserver {
 std::vector<RoomPacket> PacketsOfAllCodecs() {
   std::vector<RoomPacket> packets;
   for (const char* codec : {"SILKWB", "OPUS", "OPUSFB", "ZELK", "G722", "G7221c", "TALV", "L16"}) {
+    std::mutex lock;
     CallRoom room(
         R"({"audioEngine": {"applicationMode": 1, "codec": ")" + std::string(codec) + "\"}}",
-        {16000});
-    std::mutex lock;
-    room.on_packet = [&](const RoomPacket& packet) {
-      std::lock_guard guard(lock);
-      packets.push_back(packet);
-    };
+        {16000}, {}, [&](const RoomPacket& packet) {
+          std::lock_guard guard(lock);
+          packets.push_back(packet);
+        });
     Caller& caller = *room.callers[0];
     caller.Say("en", -20, 0, 1);
     if (caller.Start()) room.Run(0.5);

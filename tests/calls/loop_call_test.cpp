@@ -69,7 +69,7 @@ TEST(LoopCall, CarriesItsSoundBitByBit) {
     ASSERT_EQ(packet.sequence_number, static_cast<uint16_t>(sent[i - 1].sequence_number + 1));
   }
   EXPECT_EQ(host.last_uid, 2u);
-  EXPECT_GT(ShareOfEqualBlocks(host.said, host.heard), 0.5);
+  EXPECT_GT(ShareOfEqualBlocks(host.Said(), host.Heard()), 0.5);
   EXPECT_NEAR(stats.sent_packets, 400, 6);
   EXPECT_NEAR(stats.received_packets, 400, 6);
   EXPECT_EQ(stats.recorded_blocks, 0) << "nothing passes the processing";

@@ -10,7 +10,9 @@
 #include <deque>
 #include <functional>
 #include <mutex>
+#include <random>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "tools/recorded_speech.h"
@@ -25,9 +27,13 @@ struct SentPacket {
   uint16_t sequence_number;
 };
 
-class LoopHost : public HostAudioTransport, public HostEventHandler, public AudioFrameObserver {
+class LoopHost final : public HostAudioTransport,
+                       public HostEventHandler,
+                       public AudioFrameObserver {
  public:
-  explicit LoopHost(const char* profile) : engine(createChatEngine(profile, nullptr)) {
+  enum class Voice { kSpeech, kNoise };  // noise is like itself in one place only
+  explicit LoopHost(const char* profile, Voice voice = Voice::kSpeech)
+      : engine(createChatEngine(profile, nullptr)), voice_(voice) {
     registerAudioFrameObserver(this);
   }
   ~LoopHost() {
@@ -56,7 +62,15 @@ class LoopHost : public HostAudioTransport, public HostEventHandler, public Audi
 
   std::vector<SentPacket> TakeSent() {
     std::lock_guard<std::mutex> guard(lock_);
-    return std::move(sent_);
+    return std::exchange(sent_, {});
+  }
+  std::vector<int16_t> Said() {
+    std::lock_guard<std::mutex> guard(sound_lock_);
+    return said_;
+  }
+  std::vector<int16_t> Heard() {
+    std::lock_guard<std::mutex> guard(sound_lock_);
+    return heard_;
   }
 
   int32_t SendAudioPacket(const uint8_t* data, uint32_t length, uint8_t payload_type, int32_t kind,
@@ -69,24 +83,30 @@ class LoopHost : public HostAudioTransport, public HostEventHandler, public Audi
   }
 
   bool OnRecordedFrame(AudioFrameInfo& frame) override {
+    ++recorded_frames;
+    frame_samples = frame.samples_per_channel;
+    std::lock_guard<std::mutex> guard(sound_lock_);
     for (int32_t i = 0; i < frame.samples_per_channel; ++i) {
-      const int16_t sample = speech_[position_++ % speech_.size()];
-      frame.samples[i] = sample;
-      said.push_back(sample);
+      frame.samples[i] = voice_ == Voice::kSpeech
+                             ? speech_[said_.size() % speech_.size()]
+                             : static_cast<int16_t>(static_cast<int>(random_() % 8000) - 4000);
+      said_.push_back(frame.samples[i]);
     }
     return true;
   }
   bool OnPlayoutFrame(AudioFrameInfo&) override { return true; }
   bool OnUserFrame(uint32_t uid, AudioFrameInfo& frame) override {
     last_uid = uid;
-    heard.insert(heard.end(), frame.samples, frame.samples + frame.samples_per_channel);
+    ++heard_frames;
+    std::lock_guard<std::mutex> guard(sound_lock_);
+    heard_.insert(heard_.end(), frame.samples, frame.samples + frame.samples_per_channel);
     return true;
   }
 
   void OnError(int32_t code) override { last_error = code; }
 
   ChatEngine* const engine;
-  std::vector<int16_t> said, heard;  // read them after End
+  std::atomic<int> recorded_frames{0}, frame_samples{0}, heard_frames{0};
   std::atomic<uint32_t> last_uid{0};
   std::atomic<int32_t> last_error{0};
 
@@ -107,8 +127,11 @@ class LoopHost : public HostAudioTransport, public HostEventHandler, public Audi
     }
   }
 
+  const Voice voice_;
   const std::vector<int16_t> speech_ = RecordedSpeech("en", 20);
-  size_t position_ = 0;
+  std::mutex sound_lock_;  // guards the next three
+  std::vector<int16_t> said_, heard_;
+  std::minstd_rand random_;
   std::function<bool(const SentPacket&)> loses_;
   std::thread loop_;
   std::mutex lock_;

@@ -90,8 +90,8 @@ TEST_F(EngineDevicesTest, MovesWhatRunsToAHeadsetAndBack) {
                 {"both", true, true}};
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.name);
-    WholeEngine engine;
     Listener listener;
+    WholeEngine engine;
     ASSERT_EQ(engine.base->RegisterAudioEngineObserver(&listener), 0);
     ASSERT_EQ(engine.base->Init(), 0);
     ASSERT_TRUE(!c.plays || engine.base->StartPlayout() == 0);
@@ -150,8 +150,8 @@ TEST_F(EngineDevicesTest, ClosesAMicrophoneThatWasOpenBefore) {
 }
 
 TEST_F(EngineDevicesTest, GoesOnWithTheNextMicrophoneAfterAFailedRestart) {
-  WholeEngine engine;
   Listener listener;
+  WholeEngine engine;
   engine.base->RegisterAudioEngineObserver(&listener);
   ASSERT_EQ(engine.base->Init(), 0);
   ASSERT_EQ(engine.base->StartSend(), 0);

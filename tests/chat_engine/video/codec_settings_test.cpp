@@ -35,12 +35,12 @@ TEST(VideoCodecSettings, PicturesGoOnAfterAModeSwitch) {
   for (const int32_t index : {7, 0, 6, 1, 7}) {
     SCOPED_TRACE(index);
     EXPECT_EQ(loop.engine->setCodec(index), 0);
-    const int before = loop.Pictures();
-    for (int i = 0; i < 100 && loop.Pictures() == before; ++i) {
+    const int before = loop.Seen().count;
+    for (int i = 0; i < 100 && loop.Seen().count == before; ++i) {
       loop.Push(64, 48, 100);
-      loop.WaitFor([&] { return loop.pictures > before; }, 50);
+      loop.WaitFor([&](const SeenPictures& seen) { return seen.count > before; }, 50);
     }
-    EXPECT_GT(loop.Pictures(), before);
+    EXPECT_GT(loop.Seen().count, before);
   }
 }
 
@@ -82,11 +82,11 @@ TEST(VideoCodecSettings, PicturesGoOnAfterARefusedChange) {
   ASSERT_EQ(loop.engine->init(), 0);
   ASSERT_EQ(loop.engine->setCodecResolution(64, 48), 0);
   loop.Begin();
-  for (int i = 0; i < 100 && loop.Pictures() < 5; ++i) loop.PushInTime(64, 48, 100);
+  for (int i = 0; i < 100 && loop.Seen().count < 5; ++i) loop.PushInTime(64, 48, 100);
   loop.End();
-  EXPECT_GE(loop.pictures, 5);
+  EXPECT_GE(loop.Seen().count, 5);
   EXPECT_GT(loop.refused, 0);
-  EXPECT_EQ(loop.last_width, 64);
+  EXPECT_EQ(loop.Seen().width, 64);
 }
 
 TEST(VideoCodecSettings, LowStreamMayBeAskedForBeforeTheFirstPacket) {

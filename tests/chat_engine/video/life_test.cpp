@@ -16,6 +16,7 @@ double SecondsSince(Clock::time_point begin) {
 TEST(VideoLife, EverythingMayChangeWhilePicturesArePushed) {
   for (int round = 0; round < 5; ++round) {
     SCOPED_TRACE(round);
+    ExternalVideoSource other{};
     VideoLoop loop;
     loop.Begin();
     std::atomic<bool> stop{false};
@@ -26,8 +27,7 @@ TEST(VideoLife, EverythingMayChangeWhilePicturesArePushed) {
       }
     });
     ASSERT_EQ(loop.engine->init(), 0) << "after the first pictures";
-    EXPECT_TRUE(loop.WaitFor([&] { return loop.pictures > 0; }));
-    ExternalVideoSource other{};
+    EXPECT_TRUE(loop.WaitFor([](const SeenPictures& seen) { return seen.count > 0; }));
     for (int i = 0; i < 10; ++i) {
       loop.engine->clearHostVideoTransport();
       loop.engine->setCodecResolution(i % 2 ? 320 : 640, i % 2 ? 240 : 360);
@@ -37,12 +37,13 @@ TEST(VideoLife, EverythingMayChangeWhilePicturesArePushed) {
       loop.engine->RequestEncodeKeyFrame();
     }
     SetExternalVideoSource(&other);
-    const int before = loop.Pictures();
-    EXPECT_TRUE(loop.WaitFor([&] { return loop.pictures > before; })) << "pictures go on";
+    const int before = loop.Seen().count;
+    EXPECT_TRUE(loop.WaitFor([&](const SeenPictures& seen) { return seen.count > before; }))
+        << "pictures go on";
     if (round % 2) loop.engine->terminate();
     loop.End();
     const Clock::time_point begin = Clock::now();
-    loop.engine.reset();
+    loop.EndEngine();
     EXPECT_LT(SecondsSince(begin), 2.5);
     stop = true;
     camera.join();

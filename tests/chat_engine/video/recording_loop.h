@@ -15,7 +15,7 @@
 
 namespace OrvanRTC {
 
-class RecordingLoop : public VideoLoop {
+class RecordingLoop final : public VideoLoop {
  public:
   explicit RecordingLoop(const std::string& settings = "") : VideoLoop(settings) {
     engine->init();
@@ -60,6 +60,11 @@ class RecordingLoop : public VideoLoop {
     return std::exchange(idle_ms_[uid], 0);
   }
 
+  std::map<uint32_t, int32_t> TakeStreams() {
+    std::lock_guard<std::mutex> guard(notes_lock_);
+    return std::exchange(streams_, {});
+  }
+
   int32_t SendVideoPacket(const VideoPacketInfo* packet) override {
     std::unique_lock<std::mutex> guard(notes_lock_);
     if (!recording_) {
@@ -77,6 +82,10 @@ class RecordingLoop : public VideoLoop {
     std::lock_guard<std::mutex> guard(notes_lock_);
     idle_ms_[uid] = idle_ms;
   }
+  void OnStreamSwitched(uint32_t uid, int32_t stream) override {
+    std::lock_guard<std::mutex> guard(notes_lock_);
+    streams_[uid] = stream;
+  }
 
  private:
   std::mutex notes_lock_;
@@ -84,6 +93,7 @@ class RecordingLoop : public VideoLoop {
   std::vector<LoopedPacket> recorded_;
   std::map<uint32_t, int> first_pictures_;
   std::map<uint32_t, int32_t> idle_ms_;
+  std::map<uint32_t, int32_t> streams_;
 };
 
 }  // namespace OrvanRTC

@@ -171,13 +171,14 @@ TEST(VideoPush, BringsEverySizeToTheCodecsAndRefusesWhatIsNone) {
     source.push(nullptr, picture, 2, 2, 0, 0);
     loop.PushInTime(width, height, 77, 180);
     ++pictures;
-    EXPECT_TRUE(loop.WaitFor([&] { return loop.pictures >= pictures; }));
-    EXPECT_EQ(loop.pictures, pictures);
-    EXPECT_EQ(loop.last_width, 640);
-    EXPECT_EQ(loop.last_height, 360);
-    EXPECT_EQ(loop.last_luma, 77);
+    EXPECT_TRUE(loop.WaitFor([&](const SeenPictures& seen) { return seen.count >= pictures; }));
+    const SeenPictures seen = loop.Seen();
+    EXPECT_EQ(seen.count, pictures);
+    EXPECT_EQ(seen.width, 640);
+    EXPECT_EQ(seen.height, 360);
+    EXPECT_EQ(seen.luma, 77);
+    EXPECT_EQ(seen.rotation, 180);
   }
-  EXPECT_EQ(loop.last_rotation, 180);
   EXPECT_EQ(loop.engine->terminate(), 0);
   EXPECT_EQ(loop.engine->init(), -1) << "an ended engine is over";
   loop.Push(64, 48, 1);

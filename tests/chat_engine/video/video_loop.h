@@ -12,6 +12,7 @@
 #include <mutex>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "chat_engine/engine_parts.h"
@@ -28,29 +29,40 @@ struct LoopedPacket {
   std::vector<uint8_t> data;
 };
 
+// What the host sees of the call. Both come on threads of the engine or the loop, until the loop is
+// deleted: whatever they use is declared before it.
+struct VideoLoopHooks {
+  std::function<bool(LoopedPacket&)> on_packet = {};  // false: it gets lost
+  std::function<void(uint32_t uid, VideoFrameInfo& frame)> on_picture = {};
+};
+
+struct SeenPictures {
+  int count = 0;
+  int32_t width = 0, height = 0, luma = -1, rotation = -1;  // of the last one
+};
+
 class VideoLoop : public HostVideoTransport, public HostEventHandler, public VideoFrameObserver {
  public:
   static constexpr uint32_t kFirstUser = 7;
 
   // settings: members of the profile's "audioEngine", such as R"("videoCodecIndex": 0)".
-  explicit VideoLoop(const std::string& settings = "", int users = 1) : users_(users) {
-    SetChatEngineProfile(("{\"audioEngine\": {" + settings + "}}").c_str());
-    engine.reset(CreateVideoEngine(this, nullptr));
+  explicit VideoLoop(const std::string& settings = "", VideoLoopHooks hooks = {}, int users = 1)
+      : hooks_(std::move(hooks)), users_(users), owned_engine_(Create(settings, this)) {
     engine->setHostVideoTransport(this);
     SetExternalVideoSource(&source_);
     VideoFrameObserverObject().Set(this);
   }
   ~VideoLoop() {
-    End();
+    EndEngine();
     SetExternalVideoSource(nullptr);
-    engine.reset();
     VideoFrameObserverObject().Set(nullptr);
   }
 
-  // Brings packets back until End; those for which `on_packet` answers false get lost.
+  // Brings packets back until End.
   void Begin() {
     loop_ = std::thread([this] { Run(); });
   }
+  // Pictures that are being decoded still come.
   void End() {
     {
       std::lock_guard<std::mutex> guard(lock_);
@@ -58,6 +70,11 @@ class VideoLoop : public HostVideoTransport, public HostEventHandler, public Vid
       ready_.notify_one();
     }
     if (loop_.joinable()) loop_.join();
+  }
+  // Every class that overrides what the engine calls does this first thing in its destructor.
+  void EndEngine() {
+    End();
+    owned_engine_.reset();
   }
 
   // Pictures have one luma throughout, by which they are known.
@@ -74,15 +91,21 @@ class VideoLoop : public HostVideoTransport, public HostEventHandler, public Vid
   }
   const ExternalVideoSource& source() const { return source_; }
 
-  int Pictures() {
+  SeenPictures Seen() {
     std::lock_guard<std::mutex> guard(lock_);
-    return pictures;
+    return seen_;
   }
-
+  // condition(const SeenPictures&) is asked after each picture.
   template <typename Condition>
   bool WaitFor(Condition condition, int timeout_ms = 5000) {
     std::unique_lock<std::mutex> guard(lock_);
-    return changed_.wait_for(guard, std::chrono::milliseconds(timeout_ms), condition);
+    return changed_.wait_for(guard, std::chrono::milliseconds(timeout_ms),
+                             [&] { return condition(std::as_const(seen_)); });
+  }
+  // What the host was told since the last time.
+  std::vector<int32_t> TakeEvents() {
+    std::lock_guard<std::mutex> guard(lock_);
+    return std::exchange(events_, {});
   }
 
   int32_t SendVideoPacket(const VideoPacketInfo* packet) override {
@@ -101,39 +124,23 @@ class VideoLoop : public HostVideoTransport, public HostEventHandler, public Vid
     return static_cast<int32_t>(length);
   }
   bool OnRenderVideoFrame(uint32_t uid, VideoFrameInfo* frame) override {
-    if (on_picture) on_picture(uid, *frame);
+    if (hooks_.on_picture) hooks_.on_picture(uid, *frame);
     std::lock_guard<std::mutex> guard(lock_);
-    ++pictures;
-    last_width = frame->width;
-    last_height = frame->height;
-    last_luma = frame->y[0];
-    last_rotation = frame->rotation;
+    seen_ = {seen_.count + 1, frame->width, frame->height, frame->y[0], frame->rotation};
     changed_.notify_all();
     return true;
   }
   void OnEvent(int32_t code) override {
     std::lock_guard<std::mutex> guard(lock_);
-    events.push_back(code);
-  }
-
-  std::unique_ptr<VideoEngineControl> engine;
-  // Set before Begin.
-  std::function<bool(LoopedPacket&)> on_packet;
-  std::function<void(uint32_t uid, VideoFrameInfo& frame)> on_picture;
-
-  // Read inside WaitFor or after End.
-  int pictures = 0;
-  int32_t last_width = 0, last_height = 0, last_luma = -1, last_rotation = -1;
-  std::vector<int32_t> events;
-
- protected:
-  // Every class that overrides what the engine calls does this first thing in its destructor.
-  void EndEngine() {
-    End();
-    engine.reset();
+    events_.push_back(code);
   }
 
  private:
+  static VideoEngineControl* Create(const std::string& settings, HostEventHandler* host) {
+    SetChatEngineProfile(("{\"audioEngine\": {" + settings + "}}").c_str());
+    return CreateVideoEngine(host, nullptr);
+  }
+
   void Queue(LoopedPacket packet) {  // under the lock
     packets_.push_back(std::move(packet));
     ready_.notify_one();
@@ -148,7 +155,7 @@ class VideoLoop : public HostVideoTransport, public HostEventHandler, public Vid
       packets_.pop_front();
       guard.unlock();
       packet.info.data = packet.data.data();
-      if (!on_packet || on_packet(packet)) {
+      if (!hooks_.on_packet || hooks_.on_packet(packet)) {
         if (packet.is_message) {
           engine->receiveNetMessage(packet.uid, packet.data.data(),
                                     static_cast<uint32_t>(packet.data.size()));
@@ -160,6 +167,7 @@ class VideoLoop : public HostVideoTransport, public HostEventHandler, public Vid
     }
   }
 
+  const VideoLoopHooks hooks_;
   const int users_;
   ExternalVideoSource source_{};
   std::chrono::steady_clock::time_point next_push_;
@@ -168,6 +176,12 @@ class VideoLoop : public HostVideoTransport, public HostEventHandler, public Vid
   std::condition_variable ready_, changed_;
   std::deque<LoopedPacket> packets_;
   bool stop_ = false;
+  SeenPictures seen_;
+  std::vector<int32_t> events_;
+  std::unique_ptr<VideoEngineControl> owned_engine_;  // after all that it may call
+
+ public:
+  VideoEngineControl* const engine = owned_engine_.get();  // until EndEngine
 };
 
 }  // namespace OrvanRTC

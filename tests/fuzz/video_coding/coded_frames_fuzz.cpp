@@ -164,9 +164,7 @@ std::vector<HandmadeFrames> VP8Frames() {
 // Puts a frame in the place of one of the engine's own.
 class Replacer {
  public:
-  explicit Replacer(VideoLoop* loop) {
-    loop->on_packet = [this](LoopedPacket& packet) { return packet.is_message || Pass(&packet); };
-  }
+  bool operator()(LoopedPacket& packet) { return packet.is_message || Pass(&packet); }
 
   void Replace(const Bytes& bytes) {
     std::lock_guard guard(lock_);
@@ -207,14 +205,17 @@ bool ShowsPictures(VideoLoop* loop, uint8_t luma, int within_ms) {
   const int64_t end_ms = TickTime::NowMs() + within_ms;
   while (TickTime::NowMs() < end_ms) {
     loop->Push(640, 360, luma);  // the codec's size
-    if (loop->WaitFor([&] { return std::abs(loop->last_luma - luma) <= 2; }, 66)) return true;
+    if (loop->WaitFor([&](const SeenPictures& seen) { return std::abs(seen.luma - luma) <= 2; },
+                      66))
+      return true;
   }
   return false;
 }
 
 void ExpectRecovery(int codec, const std::vector<HandmadeFrames>& attacks) {
-  VideoLoop loop(R"("standardVP8": false, "videoCodecIndex": )" + std::to_string(codec));
-  Replacer replacer(&loop);
+  Replacer replacer;
+  VideoLoop loop(R"("standardVP8": false, "videoCodecIndex": )" + std::to_string(codec),
+                 {std::ref(replacer)});
   ASSERT_EQ(loop.engine->init(), 0);
   loop.Begin();
   uint8_t luma = 40;
@@ -252,8 +253,9 @@ TEST(CodedFramesFuzz, PicturesComeBackAfterDamagedFrames) {
 
   std::mt19937 random(static_cast<uint32_t>(FuzzSetting("FUZZ_SEED", 1)));
   for (const int codec : {0, 1}) {
-    VideoLoop loop(R"("standardVP8": false, "videoCodecIndex": )" + std::to_string(codec));
-    Replacer replacer(&loop);
+    Replacer replacer;
+    VideoLoop loop(R"("standardVP8": false, "videoCodecIndex": )" + std::to_string(codec),
+                   {std::ref(replacer)});
     ASSERT_EQ(loop.engine->init(), 0);
     loop.Begin();
     ASSERT_TRUE(ShowsPictures(&loop, 40, 5000));

@@ -62,7 +62,9 @@ bool ShowsPictures(VideoLoop* loop, uint8_t luma, int within_ms) {
   const int64_t end_ms = TickTime::NowMs() + within_ms;
   while (TickTime::NowMs() < end_ms) {
     loop->Push(kWidth, kHeight, luma);
-    if (loop->WaitFor([&] { return std::abs(loop->last_luma - luma) <= 2; }, 33)) return true;
+    if (loop->WaitFor([&](const SeenPictures& seen) { return std::abs(seen.luma - luma) <= 2; },
+                      33))
+      return true;
   }
   return false;
 }
@@ -103,10 +105,9 @@ TEST(StandardStreamFuzz, ShowsPicturesAgainAfterPacketsMadeByHand) {
          for (int i = 0; i < 50; ++i) attacker.Send(0, 0, false);
        }},
   };
-  VideoLoop loop(R"("standardVP8": true, "videoCodecIndex": 1)");
   std::mutex lock;
   LoopedPacket newest{};
-  loop.on_packet = [&](LoopedPacket& packet) {
+  const auto on_packet = [&](LoopedPacket& packet) {
     std::lock_guard guard(lock);
     if (!packet.is_message) newest = packet;
     return true;
@@ -114,9 +115,10 @@ TEST(StandardStreamFuzz, ShowsPicturesAgainAfterPacketsMadeByHand) {
   // Every other attack comes while a picture is being decoded.
   std::atomic<bool> attack_in_picture = false;
   std::function<void()> attack;
-  loop.on_picture = [&](uint32_t, VideoFrameInfo&) {
+  const auto on_picture = [&](uint32_t, VideoFrameInfo&) {
     if (attack_in_picture.exchange(false)) std::thread(attack).join();
   };
+  VideoLoop loop(R"("standardVP8": true, "videoCodecIndex": 1)", {on_packet, on_picture});
   ASSERT_EQ(loop.engine->init(), 0);
   ASSERT_EQ(loop.engine->setCodecResolution(kWidth, kHeight), 0);
   loop.Begin();

@@ -67,30 +67,34 @@ class Attacker {
   std::mt19937_64 random_;
 };
 
-// Pictures of the engine itself, as it sends them in the present codec mode.
-std::vector<LoopedPacket> RecordPackets(VideoLoop* loop) {
-  struct Recorder {
-    std::mutex lock;
-    std::vector<LoopedPacket> packets;
-  };
-  const auto recorder = std::make_shared<Recorder>();  // the loop goes on calling
-  loop->on_packet = [recorder](LoopedPacket& packet) {
-    std::lock_guard<std::mutex> guard(recorder->lock);
-    if (recorder->packets.size() < kMostRecorded) recorder->packets.push_back(packet);
+class Recorder {
+ public:
+  bool operator()(const LoopedPacket& packet) {
+    std::lock_guard<std::mutex> guard(lock_);
+    if (packets_.size() < kMostRecorded) packets_.push_back(packet);
     return true;
-  };
-  loop->Begin();
+  }
+  std::vector<LoopedPacket> Packets() {
+    std::lock_guard<std::mutex> guard(lock_);
+    return packets_;
+  }
+
+ private:
+  std::mutex lock_;
+  std::vector<LoopedPacket> packets_;
+};
+
+// Pictures of the engine itself, as it sends them in the present codec mode.
+void SendPictures(VideoLoop* loop) {
   for (int i = 0; i < 40; ++i) {
     loop->Push(64 + 2 * i, 48, static_cast<uint8_t>(i));
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
   }
-  std::lock_guard<std::mutex> guard(recorder->lock);
-  return recorder->packets;
 }
 
 void Attack(VideoLoop* loop, const std::vector<LoopedPacket>& recorded) {
   const uint64_t count = FuzzSetting("FUZZ_PAYLOADS", 30000);
-  Attacker attacker(loop->engine.get(), recorded, FuzzSetting("FUZZ_SEED", 1));
+  Attacker attacker(loop->engine, recorded, FuzzSetting("FUZZ_SEED", 1));
   for (uint64_t i = 0; i < count; ++i) attacker.Send();
 }
 
@@ -101,31 +105,31 @@ bool ShowsPicturesAgain(VideoLoop* loop) {
   const int64_t end_ms = TickTime::NowMs() + 20000;
   while (TickTime::NowMs() < end_ms) {
     loop->Push(64, 48, kBright);
-    if (loop->WaitFor([&] { return loop->last_luma == kBright; }, 66)) {
+    if (loop->WaitFor([](const SeenPictures& seen) { return seen.luma == kBright; }, 66)) {
       return true;
     }
   }
   return false;
 }
 
-TEST(VideoEngineFuzz, SurvivesHostilePacketsAndRecovers) {
-  VideoLoop loop;
+void ExpectRecovery(const std::string& settings) {
+  Recorder recorder;
+  VideoLoop loop(settings, {std::ref(recorder)});
   ASSERT_EQ(loop.engine->init(), 0);
-  const std::vector<LoopedPacket> recorded = RecordPackets(&loop);
+  loop.Begin();
+  SendPictures(&loop);
+  const std::vector<LoopedPacket> recorded = recorder.Packets();
   ASSERT_FALSE(recorded.empty());
   Attack(&loop, recorded);
   EXPECT_TRUE(ShowsPicturesAgain(&loop));
 }
 
+TEST(VideoEngineFuzz, SurvivesHostilePacketsAndRecovers) { ExpectRecovery(""); }
+
 TEST(VideoEngineFuzz, SurvivesHostilePacketsInTheStandardMode) {
   for (const char* codec : {"0", "1"}) {
     SCOPED_TRACE(codec);
-    VideoLoop loop(std::string(R"("standardVP8": true, "videoCodecIndex": )") + codec);
-    ASSERT_EQ(loop.engine->init(), 0);
-    const std::vector<LoopedPacket> recorded = RecordPackets(&loop);
-    ASSERT_FALSE(recorded.empty());
-    Attack(&loop, recorded);
-    EXPECT_TRUE(ShowsPicturesAgain(&loop));
+    ExpectRecovery(std::string(R"("standardVP8": true, "videoCodecIndex": )") + codec);
   }
 }
 

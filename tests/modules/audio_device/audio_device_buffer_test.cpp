@@ -53,11 +53,12 @@ TEST_F(AudioDeviceBufferTest, DeliversWhatFitsInTheAnnouncedFormat) {
     EXPECT_EQ(buffer_.DeliverRecordedData(), fits ? 0 : -1);
     EXPECT_EQ(transport_.recorded_blocks, blocks + fits);
     if (!fits) continue;
-    EXPECT_EQ(transport_.recorded_channels, c.delivered_channels);
-    EXPECT_EQ(transport_.recorded_bytes_per_sample, 2 * c.delivered_channels);
-    ASSERT_EQ(transport_.recorded.size(), c.samples * c.delivered_channels);
-    EXPECT_EQ(transport_.recorded[0], c.first);
-    EXPECT_EQ(transport_.recorded[1], c.second);
+    const MovedBlocks last = transport_.Last();
+    EXPECT_EQ(last.recorded_channels, c.delivered_channels);
+    EXPECT_EQ(last.recorded_bytes_per_sample, 2 * c.delivered_channels);
+    ASSERT_EQ(last.recorded.size(), c.samples * c.delivered_channels);
+    EXPECT_EQ(last.recorded[0], c.first);
+    EXPECT_EQ(last.recorded[1], c.second);
   }
   EXPECT_EQ(buffer_.SetRecordingChannel(kChannelLeft), -1);  // mono
 }
@@ -109,7 +110,7 @@ TEST_F(AudioDeviceBufferTest, CarriesDelaysAndMicrophoneLevel) {
   buffer_.RegisterAudioCallback(&transport_);
   EXPECT_EQ(buffer_.DeliverRecordedData(), 0);
   EXPECT_EQ(buffer_.RecordedBlockCount(), 1);
-  EXPECT_EQ(transport_.recorded_delay_ms, 42u);
+  EXPECT_EQ(transport_.Last().recorded_delay_ms, 42u);
   EXPECT_EQ(buffer_.NewMicLevel(), 101u);
   transport_.result = -1;
   buffer_.SetCurrentMicLevel(50);
@@ -151,7 +152,7 @@ TEST_F(AudioDeviceBufferTest, DeliversLoopbackBlocks) {
   buffer_.SetLoopbackChannels(2);
   EXPECT_EQ(buffer_.SetLoopbackBuffer(source_.data(), 480), 0);
   EXPECT_EQ(buffer_.DeliverLoopbackData(), 0);
-  EXPECT_EQ(transport_.loopback_samples, 960u);
+  EXPECT_EQ(transport_.Last().loopback_samples, 960u);
 }
 
 TEST_F(AudioDeviceBufferTest, WritesBothDirectionsToFiles) {

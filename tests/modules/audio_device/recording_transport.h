@@ -5,25 +5,44 @@
 #include <algorithm>
 #include <atomic>
 #include <functional>
+#include <mutex>
+#include <utility>
 #include <vector>
 
 #include "modules/audio_device/audio_device_defines.h"
 
 namespace OrvanRTC {
 
-class RecordingTransport : public AudioTransport {
+// The blocks that came last.
+struct MovedBlocks {
+  std::vector<int16_t> recorded;
+  int recorded_bytes_per_sample = 0;
+  int recorded_channels = 0;
+  uint32_t recorded_rate_hz = 0;
+  uint32_t recorded_delay_ms = 0;
+  uint32_t played_rate_hz = 0;
+  uint32_t played_samples = 0;
+  uint32_t loopback_samples = 0;
+};
+
+class RecordingTransport final : public AudioTransport {
  public:
+  // before_play runs on the playout thread.
+  explicit RecordingTransport(std::function<void(int played_blocks)> before_play = {})
+      : before_play_(std::move(before_play)) {}
+
   int32_t OnRecordedData(const void* samples, uint32_t samples_per_channel,
                          uint8_t bytes_per_sample, uint8_t channels, uint32_t sample_rate_hz,
                          uint32_t delay_ms, int32_t, uint32_t current_mic_level, bool,
                          uint32_t& new_mic_level) override {
     const auto* first = static_cast<const int16_t*>(samples);
+    std::lock_guard guard(lock_);
     // Reads as much as it is told, so that a wrong count shows.
-    recorded.assign(first, first + samples_per_channel * channels);
-    recorded_bytes_per_sample = bytes_per_sample;
-    recorded_channels = channels;
-    recorded_rate_hz = sample_rate_hz;
-    recorded_delay_ms = delay_ms;
+    last_.recorded.assign(first, first + samples_per_channel * channels);
+    last_.recorded_bytes_per_sample = bytes_per_sample;
+    last_.recorded_channels = channels;
+    last_.recorded_rate_hz = sample_rate_hz;
+    last_.recorded_delay_ms = delay_ms;
     new_mic_level = current_mic_level + 1;
     ++recorded_blocks;
     return result;
@@ -31,10 +50,13 @@ class RecordingTransport : public AudioTransport {
 
   int32_t NeedMorePlayData(uint32_t samples_per_channel, uint8_t, uint8_t channels,
                            uint32_t sample_rate_hz, void* samples, uint32_t& samples_out) override {
-    played_rate_hz = sample_rate_hz;
-    played_samples = samples_per_channel;
+    {
+      std::lock_guard guard(lock_);
+      last_.played_rate_hz = sample_rate_hz;
+      last_.played_samples = samples_per_channel;
+    }
     ++played_blocks;
-    before_play();
+    if (before_play_) before_play_(played_blocks);
     if (result != 0) return result;
     std::fill_n(static_cast<int16_t*>(samples), samples_per_channel * channels, int16_t{1000});
     samples_out = samples_per_channel;
@@ -43,22 +65,24 @@ class RecordingTransport : public AudioTransport {
 
   int32_t OnLoopbackData(const void*, uint32_t samples_per_channel, uint8_t, uint8_t channels,
                          uint32_t) override {
-    loopback_samples = samples_per_channel * channels;
+    std::lock_guard guard(lock_);
+    last_.loopback_samples = samples_per_channel * channels;
     return 0;
   }
 
-  int32_t result = 0;
-  std::function<void()> before_play = [] {};
-  std::vector<int16_t> recorded;  // the last block
-  int recorded_bytes_per_sample = 0;
-  int recorded_channels = 0;
-  uint32_t recorded_rate_hz = 0;
-  uint32_t recorded_delay_ms = 0;
-  uint32_t played_rate_hz = 0;
-  uint32_t played_samples = 0;
-  uint32_t loopback_samples = 0;
+  MovedBlocks Last() {
+    std::lock_guard guard(lock_);
+    return last_;
+  }
+
+  std::atomic<int32_t> result = 0;
   std::atomic<int> recorded_blocks = 0;
   std::atomic<int> played_blocks = 0;
+
+ private:
+  const std::function<void(int)> before_play_;
+  std::mutex lock_;
+  MovedBlocks last_;
 };
 
 }  // namespace OrvanRTC

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <cstdlib>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <thread>
 #include <vector>
@@ -64,7 +65,8 @@ TEST_F(CameraTest, AllFormatsShowTheSameScene) {
     ASSERT_EQ(module->StopCapture(), 0);
     EXPECT_FALSE(module->CaptureStarted());
 
-    const I420VideoFrame& picture = module.pictures.Last();
+    const auto last = module.pictures.Last();
+    const I420VideoFrame& picture = *last;
     ASSERT_EQ(picture.Width(), kWidth);
     ASSERT_EQ(picture.Height(), kHeight);
     int greatest = 0;
@@ -256,7 +258,7 @@ TEST_F(CameraTest, RecoversFromEveryFailedCall) {
     ASSERT_EQ(module->StartCapture(Wanted(height * 4 / 3, height, 30)), 0);
     ASSERT_TRUE(module.pictures.Await(2));
     module->StopCapture();
-    EXPECT_EQ(module.pictures.Last().Height(), height);
+    EXPECT_EQ(module.pictures.Last()->Height(), height);
   }
 }
 
@@ -300,14 +302,21 @@ class SlowHost final : public VideoCaptureDataCallback {
     const uint8_t* const row = frame.Buffer(kYPlane) + frame.Height() / 2 * frame.Stride(kYPlane);
     const auto* const square =
         std::find_if(row, row + frame.Width(), [](uint8_t luma) { return luma > 225; });
-    places_.push_back(static_cast<int>(square - row));
+    {
+      std::lock_guard guard(lock_);
+      places_.push_back(static_cast<int>(square - row));
+    }
     std::this_thread::sleep_for(std::chrono::milliseconds(110));
   }
   void OnCaptureDelayChanged(int32_t, int32_t) override {}
 
-  const std::vector<int>& places() const { return places_; }  // after the end
+  std::vector<int> Places() {
+    std::lock_guard guard(lock_);
+    return places_;
+  }
 
  private:
+  std::mutex lock_;
   std::vector<int> places_;
 };
 
@@ -319,11 +328,15 @@ TEST_F(CameraTest, ASlowHostMissesPictures) {
   module->EnableFrameDecimation(false);
   module->RegisterCaptureDataCallback(host);
   ASSERT_EQ(module->StartCapture(Wanted(640, 480, 30)), 0);
-  std::this_thread::sleep_for(std::chrono::seconds(1));
+  for (int i = 0; i < 100 && host.Places().size() < 6; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  }
   ASSERT_EQ(module->StopCapture(), 0);
-  ASSERT_GE(host.places().size(), 3u);
-  for (size_t i = 1; i < host.places().size(); ++i) {
-    const int moved = host.places()[i] - host.places()[i - 1];
+  const std::vector<int> places = host.Places();
+  ASSERT_GE(places.size(), 6u);
+  for (size_t i = 1; i < places.size(); ++i) {
+    const int moved = places[i] - places[i - 1];
+    if (moved < 0) continue;  // it begins anew at the left
     EXPECT_EQ(moved % 8, 0);
     EXPECT_GE(moved, 3 * 8) << "110 ms are more than three pictures";
   }

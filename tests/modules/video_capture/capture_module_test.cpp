@@ -1,6 +1,7 @@
 // The module without a device, fed by hand.
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <vector>
 
 #include "common_video/pixel_formats.h"
@@ -11,7 +12,7 @@
 namespace OrvanRTC {
 namespace {
 
-int64_t now_ms = 0;
+std::atomic<int64_t> now_ms = 0;
 
 class FeedbackRecorder final : public VideoCaptureFeedback {
  public:
@@ -25,7 +26,7 @@ class FeedbackRecorder final : public VideoCaptureFeedback {
 struct OwnTime {
   OwnTime() {
     now_ms = 1000000;
-    TickTime::SetSource([] { return now_ms; });
+    TickTime::SetSource([] { return now_ms.load(); });
   }
   ~OwnTime() { TickTime::SetSource(nullptr); }
 };
@@ -67,8 +68,8 @@ TEST_F(CaptureModuleTest, TakesOnlyWholeFrames) {
         << test.raw_type << " " << test.width << " " << test.length;
     EXPECT_EQ(module_.pictures.Count() - before, test.delivered);
     if (!test.delivered) continue;
-    EXPECT_EQ(module_.pictures.Last().Width(), test.width);
-    EXPECT_EQ(module_.pictures.Last().Height(), std::abs(test.height));
+    EXPECT_EQ(module_.pictures.Last()->Width(), test.width);
+    EXPECT_EQ(module_.pictures.Last()->Height(), std::abs(test.height));
   }
 }
 
@@ -77,7 +78,7 @@ TEST_F(CaptureModuleTest, NoTwoPicturesShareATime) {
   const int64_t start_ms = now_ms;
   const int64_t ntp_ms = Clock::SystemClock()->NowNtpMs();
   Feed(kRawYUY2, 64, 48, 64 * 96, ntp_ms + 40);
-  EXPECT_EQ(module_.pictures.Last().RenderTimeMs(), start_ms + 40);
+  EXPECT_EQ(module_.pictures.Last()->RenderTimeMs(), start_ms + 40);
   Feed(kRawYUY2, 64, 48, 64 * 96, ntp_ms + 40);
   EXPECT_EQ(module_.pictures.Count(), 1);
   Feed(kRawYUY2, 64, 48, 64 * 96, ntp_ms + 80);

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <memory>
 #include <mutex>
 
 #include "modules/video_capture/video_capture.h"
@@ -14,8 +15,10 @@ namespace OrvanRTC {
 class PictureRecorder final : public VideoCaptureDataCallback {
  public:
   void OnIncomingCapturedFrame(int32_t, I420VideoFrame& frame) override {
+    const auto copy = std::make_shared<I420VideoFrame>();
+    copy->CopyFrom(frame);
     std::lock_guard guard(lock_);
-    last_.CopyFrom(frame);
+    last_ = copy;
     ++count_;
     came_.notify_all();
   }
@@ -33,13 +36,15 @@ class PictureRecorder final : public VideoCaptureDataCallback {
     return count_;
   }
   int DelayMs() const { return delay_ms_; }
-  // Only while nothing comes.
-  const I420VideoFrame& Last() const { return last_; }
+  std::shared_ptr<const I420VideoFrame> Last() {
+    std::lock_guard guard(lock_);
+    return last_;
+  }
 
  private:
   std::mutex lock_;
   std::condition_variable came_;
-  I420VideoFrame last_;
+  std::shared_ptr<const I420VideoFrame> last_;
   int count_ = 0;
   std::atomic<int> delay_ms_{0};
 };

@@ -9,6 +9,7 @@
 #include <memory>
 #include <mutex>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "modules/video_render/video_render.h"
@@ -37,13 +38,7 @@ class Host final : public VideoRenderFactory, public VideoRenderObserver {
     }
     int32_t initialize() override { return host_->initialize_result; }
     int32_t renderFrame(ExternalVideoFrame* frame, int32_t rotation, bool mirror) override {
-      std::lock_guard<std::mutex> guard(host_->lock);
-      if (host_->kept) host_->kept->release();
-      host_->kept = nullptr;
-      frame->copyFrame(&host_->kept);
-      host_->drawn.push_back(
-          {TickTime::NowMs(), frame->timestamp(), frame->buffer(0)[0], rotation, mirror});
-      host_->changed.notify_all();
+      host_->Note(frame, rotation, mirror);
       return 0;
     }
 
@@ -53,7 +48,7 @@ class Host final : public VideoRenderFactory, public VideoRenderObserver {
   };
 
   ~Host() {
-    if (kept) kept->release();
+    if (kept_) kept_->release();
   }
   ExternalVideoRenderer* createRenderer(VideoRendererParameters* parameters) override {
     ++created;
@@ -69,19 +64,39 @@ class Host final : public VideoRenderFactory, public VideoRenderObserver {
   void OnIncomingFrame(uint32_t) override {}
 
   bool WaitFor(size_t pictures, int timeout_ms = 5000) {
-    std::unique_lock<std::mutex> guard(lock);
-    return changed.wait_for(guard, std::chrono::milliseconds(timeout_ms),
-                            [&] { return drawn.size() >= pictures; });
+    std::unique_lock<std::mutex> guard(lock_);
+    return changed_.wait_for(guard, std::chrono::milliseconds(timeout_ms),
+                             [&] { return drawn_.size() >= pictures; });
+  }
+  std::vector<Drawn> TakeDrawn() {
+    std::lock_guard<std::mutex> guard(lock_);
+    return std::exchange(drawn_, {});
+  }
+  int KeptLuma() {  // of the last picture
+    std::lock_guard<std::mutex> guard(lock_);
+    return kept_->buffer(0)[0];
   }
 
-  bool has_renderers = true;
-  int32_t initialize_result = 0;
+  std::atomic<bool> has_renderers = true;
+  std::atomic<int32_t> initialize_result = 0;
+  std::atomic<ExternalVideoRendererCallback*> callback = nullptr;
   std::atomic<int> created{0}, released{0}, first_frames{0}, delay_reports{0}, view_size{0};
-  ExternalVideoRendererCallback* callback = nullptr;
-  std::mutex lock;
-  std::condition_variable changed;
-  std::vector<Drawn> drawn;
-  ExternalVideoFrame* kept = nullptr;  // of the last picture
+
+ private:
+  void Note(ExternalVideoFrame* frame, int32_t rotation, bool mirror) {
+    std::lock_guard<std::mutex> guard(lock_);
+    if (kept_) kept_->release();
+    kept_ = nullptr;
+    frame->copyFrame(&kept_);
+    drawn_.push_back(
+        {TickTime::NowMs(), frame->timestamp(), frame->buffer(0)[0], rotation, mirror});
+    changed_.notify_all();
+  }
+
+  std::mutex lock_;
+  std::condition_variable changed_;
+  std::vector<Drawn> drawn_;
+  ExternalVideoFrame* kept_ = nullptr;
 };
 
 class ExternalRendererTest : public testing::Test {
@@ -131,15 +146,10 @@ TEST_F(ExternalRendererTest, HostGetsPicturesInTime) {
     Show(stream, 90000 + 3000 * static_cast<uint32_t>(i), 50);
   }
   host_.WaitFor(kPictures, 300);
+  const std::vector<Drawn> drawn = host_.TakeDrawn();
+  EXPECT_GE(drawn.size(), kPictures * 8u / 10);  // a busy machine draws the newest only
   int close = 0;
-  {
-    std::lock_guard<std::mutex> guard(host_.lock);
-    EXPECT_GE(host_.drawn.size(), kPictures * 8u / 10);  // a busy machine draws the newest only
-    for (size_t i = 1; i < host_.drawn.size(); ++i) {
-      close += host_.drawn[i].time_ms - host_.drawn[i - 1].time_ms < 10;
-    }
-    host_.drawn.clear();
-  }
+  for (size_t i = 1; i < drawn.size(); ++i) close += drawn[i].time_ms - drawn[i - 1].time_ms < 10;
   EXPECT_LE(close, 9);
   Show(stream, 5, 60);  // the sender starts anew
   EXPECT_TRUE(host_.WaitFor(1));
@@ -153,19 +163,18 @@ TEST_F(ExternalRendererTest, MirrorsTurnsAndTellsViewSizes) {
   module_->SetRotateInfo(90, 270);
   Show(stream, 3000, 50);
   ASSERT_TRUE(host_.WaitFor(1));
-  EXPECT_EQ(host_.drawn[0].rotation, -180);
-  EXPECT_TRUE(host_.drawn[0].mirror);
+  const Drawn first = host_.TakeDrawn()[0];
+  EXPECT_EQ(first.rotation, -180);
+  EXPECT_TRUE(first.mirror);
   EXPECT_EQ(host_.view_size, 6400480);
-  host_.callback->onViewSizeChanged(320, 200);
+  host_.callback.load()->onViewSizeChanged(320, 200);
   Show(stream, 9000, 51);
-  ASSERT_TRUE(host_.WaitFor(2));
+  ASSERT_TRUE(host_.WaitFor(1));
   EXPECT_EQ(host_.view_size, 3200200);
 
-  I420VideoFrame last;
   EXPECT_EQ(module_->DeleteIncomingRenderStream(7), 0);
   EXPECT_EQ(host_.released, 1);
-  EXPECT_EQ(host_.kept->buffer(0)[0], 51) << "the host's copy outlives the stream";
-  host_.callback = nullptr;
+  EXPECT_EQ(host_.KeptLuma(), 51) << "the host's copy outlives the stream";
 }
 
 TEST_F(ExternalRendererTest, RefusalsLeaveNothingBehind) {
@@ -180,7 +189,7 @@ TEST_F(ExternalRendererTest, RefusalsLeaveNothingBehind) {
   EXPECT_EQ(Stream(7), nullptr) << "twice";
   Show(stream, 3000, 50);
   EXPECT_TRUE(host_.WaitFor(1));
-  host_.callback->onWindowReleased();
+  host_.callback.load()->onWindowReleased();
   EXPECT_EQ(Stream(8), nullptr);
   Show(stream, 9000, 50);
   EXPECT_TRUE(host_.WaitFor(2)) << "the other one goes on";
@@ -195,7 +204,7 @@ TEST_F(ExternalRendererTest, StartImageUntilThePictureAndTheLastOneAfter) {
   module_->SetStartImage(7, image);
   module_->StartRender(7);
   ASSERT_TRUE(host_.WaitFor(2));
-  EXPECT_EQ(host_.drawn[0].luma, 9);
+  EXPECT_EQ(host_.TakeDrawn()[0].luma, 9);
   Show(stream, 3000, 50);
   for (int i = 0; i < 500 && host_.first_frames == 0; ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));

@@ -37,12 +37,12 @@ TEST_P(BusyHost, PicturesGoOnWhateverItDoes) {
   for (void*& window : windows) {
     window = reinterpret_cast<void*>(static_cast<intptr_t>(SimWindow_Open("", 0, 0, 160, 90)));
   }
-  VideoLoop loop(GetParam(), kUsers);
   std::array<std::atomic<bool>, kUsers> sends;
   for (auto& user : sends) user = true;
-  loop.on_packet = [&](LoopedPacket& packet) -> bool {
+  const auto on_packet = [&](LoopedPacket& packet) -> bool {
     return packet.is_message || sends[packet.uid - VideoLoop::kFirstUser];
   };
+  VideoLoop loop(GetParam(), {on_packet}, kUsers);
   ASSERT_EQ(loop.engine->init(), 0);
   ASSERT_EQ(loop.engine->setCodecResolution(320, 180), 0);
   loop.Begin();
@@ -87,19 +87,18 @@ TEST_P(BusyHost, PicturesGoOnWhateverItDoes) {
     if (steady_clock::now() - begin < duration / 2) memory_after_warm_up = ResidentMegabytes();
   }
   for (auto& user : sends) user = true;
-  const int before = loop.Pictures();
-  for (int i = 0; i < 150 && loop.Pictures() < before + 20; ++i) {
+  const int before = loop.Seen().count;
+  for (int i = 0; i < 150 && loop.Seen().count < before + 20; ++i) {
     loop.Push(320, 180, 50);
     std::this_thread::sleep_for(milliseconds(66));
   }
-  EXPECT_GE(loop.Pictures(), before + 20);
+  EXPECT_GE(loop.Seen().count, before + 20);
   EXPECT_LT(longest, milliseconds(2500));
   if (duration > std::chrono::seconds(60)) {
     EXPECT_LT(ResidentMegabytes(), memory_after_warm_up + 50);
   }
   ClearUserViews();
-  loop.End();
-  loop.engine.reset();
+  loop.EndEngine();
   SimDesktop_Reset();
 }
 

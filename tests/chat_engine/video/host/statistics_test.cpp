@@ -22,7 +22,7 @@ struct Report {
   bool had_list;
 };
 
-class ReportedLoop : public VideoLoop {
+class ReportedLoop final : public VideoLoop {
  public:
   ReportedLoop() { engine->init(); }
   ~ReportedLoop() { EndEngine(); }
@@ -75,7 +75,7 @@ TEST(VideoStatistics, RecordsHoldTheCallAndStartAnew) {
   loop.Begin();
   for (int i = 0; i < kPictures; ++i) {
     loop.PushInTime(64, 48, 50);
-    EXPECT_TRUE(loop.WaitFor([&] { return loop.pictures == i + 1; }));
+    EXPECT_TRUE(loop.WaitFor([&](const SeenPictures& seen) { return seen.count == i + 1; }));
   }
   std::this_thread::sleep_for(std::chrono::milliseconds(50));
   loop.engine->checkRemoteUsers();

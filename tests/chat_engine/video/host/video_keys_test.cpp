@@ -87,10 +87,11 @@ TEST(VideoKeys, EachHasItsAnswerAndItsEvents) {
   SetExternalVideoSource(nullptr);
   for (const Step& step : steps) {
     SCOPED_TRACE(std::string(step.key) + " = " + step.value);
-    loop.events.clear();
-    EXPECT_EQ(Set({nullptr, loop.engine.get()}, step.key, step.value), step.answer);
-    std::ranges::sort(loop.events);
-    EXPECT_EQ(loop.events, step.events);
+    loop.TakeEvents();
+    EXPECT_EQ(Set({nullptr, loop.engine}, step.key, step.value), step.answer);
+    std::vector<int32_t> events = loop.TakeEvents();
+    std::ranges::sort(events);
+    EXPECT_EQ(events, step.events);
   }
 }
 
@@ -100,7 +101,7 @@ TEST(VideoKeys, AReceiverSendsNothing) {
   SetExternalVideoSource(nullptr);
   EXPECT_EQ(loop.engine->startCapture(nullptr), 0);
   EXPECT_FALSE(loop.engine->isCapturing());
-  EXPECT_EQ(loop.events, std::vector<int32_t>{0x2000003});
+  EXPECT_EQ(loop.TakeEvents(), std::vector<int32_t>{0x2000003});
 }
 
 }  // namespace

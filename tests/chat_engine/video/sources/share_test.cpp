@@ -25,7 +25,8 @@ TEST(CaptureControl, ASharedScreenGivesWayToTheCameraAsItWas) {
     return text.substr(text.rfind(" bpscfg"));
   };
   const auto sees = [&](int32_t width, int32_t height) {
-    return loop.WaitFor([&] { return loop.last_width == width && loop.last_height == height; });
+    return loop.WaitFor(
+        [&](const SeenPictures& seen) { return seen.width == width && seen.height == height; });
   };
   EXPECT_EQ(loop.engine->stopScreenCapture(), 0) << "there is none";
   ASSERT_EQ(loop.engine->startCapture(nullptr), 0);
@@ -74,7 +75,7 @@ TEST(CaptureControl, CamerasAreFoundByTheirId) {
   EXPECT_EQ(loop.engine->setCaptureDeviceById(id), 0);
   EXPECT_STREQ(loop.engine->getCurrentCameraId(), id);
   EXPECT_EQ(loop.engine->startCapture(nullptr), 0);
-  loop.engine.reset();
+  loop.EndEngine();
   SimCamera_Unplug(camera);
 }
 

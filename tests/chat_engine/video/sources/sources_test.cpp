@@ -87,17 +87,13 @@ TEST(CaptureControl, SourcesStartStopAndRefuseWithAnEventEach) {
   ASSERT_EQ(loop.engine->init(), 0);
   SetExternalVideoSource(nullptr);
   loop.Begin();
-  const auto heard = [&](int32_t event) {
-    const int count = static_cast<int>(std::ranges::count(loop.events, event));
-    loop.events.clear();
-    return count;
-  };
+  const auto heard = [&](int32_t event) { return std::ranges::count(loop.TakeEvents(), event); };
   for (int i = 0; i < 50; ++i) {
     ASSERT_EQ(loop.engine->setCaptureDevice(7), 0);  // there is no such camera
     ASSERT_EQ(loop.engine->startCapture(nullptr), -1);
     ASSERT_FALSE(loop.engine->isCapturing());
   }
-  loop.events.clear();
+  loop.TakeEvents();
   EXPECT_EQ(loop.engine->stopCapture(), 0);
   EXPECT_EQ(heard(0x200000C), 1);
 
@@ -106,9 +102,9 @@ TEST(CaptureControl, SourcesStartStopAndRefuseWithAnEventEach) {
   EXPECT_TRUE(loop.engine->isCapturing());
   EXPECT_EQ(loop.engine->startCapture(nullptr), 0);
   EXPECT_EQ(heard(0x2000004), 1);
-  EXPECT_TRUE(loop.WaitFor([&] { return loop.pictures >= 3; }));
-  EXPECT_EQ(loop.last_luma, 16) << "black, as nothing is fed";
-  EXPECT_EQ(loop.last_width, 640);
+  EXPECT_TRUE(loop.WaitFor([](const SeenPictures& seen) { return seen.count >= 3; }));
+  EXPECT_EQ(loop.Seen().luma, 16) << "black, as nothing is fed";
+  EXPECT_EQ(loop.Seen().width, 640);
 
   EXPECT_EQ(loop.engine->stopCapture(), 0);
   EXPECT_FALSE(loop.engine->isCapturing());

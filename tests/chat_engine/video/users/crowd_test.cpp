@@ -21,14 +21,16 @@ using std::chrono::steady_clock;
 
 TEST(Crowd, PicturesGoOnWhileUsersComeAndGo) {
   constexpr uint32_t kUsers = 8;
-  VideoLoop loop("", kUsers);
   std::array<std::atomic<bool>, kUsers> sends;
   std::array<std::atomic<int>, kUsers> pictures = {};
   for (auto& user : sends) user = true;
-  loop.on_packet = [&](LoopedPacket& packet) -> bool {
+  const auto on_packet = [&](LoopedPacket& packet) -> bool {
     return sends[packet.uid - VideoLoop::kFirstUser];
   };
-  loop.on_picture = [&](uint32_t uid, VideoFrameInfo&) { ++pictures[uid - VideoLoop::kFirstUser]; };
+  const auto on_picture = [&](uint32_t uid, VideoFrameInfo&) {
+    ++pictures[uid - VideoLoop::kFirstUser];
+  };
+  VideoLoop loop("", {on_packet, on_picture}, kUsers);
   loop.engine->init();
   loop.Begin();
 
@@ -77,14 +79,14 @@ TEST(Crowd, PicturesGoOnWhileUsersComeAndGo) {
 // sent away in one wait of 2 s. They are seen again when they come back.
 TEST(Crowd, ABlockingHostHoldsUpNobodyElse) {
   constexpr uint32_t kUsers = 3;
-  VideoLoop loop("", kUsers);
   std::array<std::atomic<int>, kUsers> pictures = {};
   std::atomic<bool> blocks{true};
-  loop.on_picture = [&](uint32_t uid, VideoFrameInfo&) {
+  const auto on_picture = [&](uint32_t uid, VideoFrameInfo&) {
     const uint32_t user = uid - VideoLoop::kFirstUser;
     ++pictures[user];
     while (blocks && user < 2) std::this_thread::sleep_for(milliseconds(5));
   };
+  VideoLoop loop("", {.on_picture = on_picture}, kUsers);
   loop.engine->init();
   loop.Begin();
   const auto push_until = [&](auto condition) {

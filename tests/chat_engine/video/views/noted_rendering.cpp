@@ -1,12 +1,25 @@
 #include "tests/chat_engine/video/views/noted_rendering.h"
 
 #include <atomic>
+#include <map>
+#include <mutex>
 #include <utility>
 
 namespace OrvanRTC {
 namespace {
 
-NotedRendering rendering;
+struct {
+  std::mutex lock;  // guards the following
+  RenderFailure failure = RenderFailure::kNone;
+  int modules_made = 0;
+  std::map<void*, NotedWindow> windows;  // that have a module
+  VideoRenderObserver* observer = nullptr;
+} rendering;
+
+bool Fails(RenderFailure failure) {
+  std::lock_guard<std::mutex> guard(rendering.lock);
+  return rendering.failure == failure;
+}
 
 class NotedRender final : public VideoRender, private VideoRenderCallback {
  public:
@@ -29,11 +42,11 @@ class NotedRender final : public VideoRender, private VideoRenderCallback {
       window.mirrored = left > right;
       window.mode = mode;
     });
-    return rendering.failure == NotedRendering::kNoStream ? nullptr : this;
+    return Fails(RenderFailure::kNoStream) ? nullptr : this;
   }
   int32_t StartRender(uint32_t) override {
     Note([](NotedWindow& window) { window.started = true; });
-    return rendering.failure == NotedRendering::kNoStart ? -1 : 0;
+    return Fails(RenderFailure::kNoStart) ? -1 : 0;
   }
   int32_t SetStartImage(uint32_t, const I420VideoFrame& frame) override {
     Note([&](NotedWindow& window) { window.start_image_luma = frame.Buffer(kYPlane)[0]; });
@@ -116,12 +129,34 @@ class NotedRender final : public VideoRender, private VideoRenderCallback {
 
 }  // namespace
 
-NotedRendering& Rendering() { return rendering; }
-
 void ResetRendering() {
   std::lock_guard<std::mutex> guard(rendering.lock);
-  rendering.failure = NotedRendering::kNone;
+  rendering.failure = RenderFailure::kNone;
   rendering.modules_made = 0;
+}
+
+void FailRendering(RenderFailure failure) {
+  std::lock_guard<std::mutex> guard(rendering.lock);
+  rendering.failure = failure;
+}
+
+int RenderModulesMade() {
+  std::lock_guard<std::mutex> guard(rendering.lock);
+  return rendering.modules_made;
+}
+
+size_t RenderModulesLeft() {
+  std::lock_guard<std::mutex> guard(rendering.lock);
+  return rendering.windows.size();
+}
+
+void ResizeView(uint32_t uid, int32_t width, int32_t height) {
+  VideoRenderObserver* observer;
+  {
+    std::lock_guard<std::mutex> guard(rendering.lock);
+    observer = rendering.observer;
+  }
+  observer->OnViewSizeChanged(uid, width, height);
 }
 
 NotedWindow WindowState(intptr_t window) {
@@ -137,7 +172,7 @@ VideoRender* VideoRender::CreateVideoRender(int32_t, void* window, bool, VideoRe
   {
     std::lock_guard<std::mutex> guard(rendering.lock);
     ++rendering.modules_made;
-    if (rendering.failure == NotedRendering::kNoModule) return nullptr;
+    if (rendering.failure == RenderFailure::kNoModule) return nullptr;
   }
   return new NotedRender(window);
 }

@@ -4,8 +4,7 @@
 #define TESTS_CHAT_ENGINE_VIDEO_VIEWS_NOTED_RENDERING_H_
 
 #include <cstdint>
-#include <map>
-#include <mutex>
+#include <utility>
 #include <vector>
 
 #include "modules/video_render/video_render.h"
@@ -23,19 +22,14 @@ struct NotedWindow {
   std::vector<std::pair<int32_t, int32_t>> rotations;  // as they were told
 };
 
-struct NotedRendering {
-  enum Failure { kNone, kNoModule, kNoStream, kNoStart };
+enum class RenderFailure { kNone, kNoModule, kNoStream, kNoStart };
 
-  std::mutex lock;
-  Failure failure = kNone;
-  int modules_made = 0;
-  std::map<void*, NotedWindow> windows;  // that have a module
-  VideoRenderObserver* observer = nullptr;
-};
-
-// One for the process.
-NotedRendering& Rendering();
+// All of them are safe while the engine draws.
 void ResetRendering();
+void FailRendering(RenderFailure failure);  // from now on
+int RenderModulesMade();                    // since the reset
+size_t RenderModulesLeft();
+void ResizeView(uint32_t uid, int32_t width, int32_t height);
 NotedWindow WindowState(intptr_t window);  // as new when nothing draws there
 
 }  // namespace OrvanRTC

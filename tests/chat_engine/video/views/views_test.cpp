@@ -17,24 +17,6 @@
 namespace OrvanRTC {
 namespace {
 
-class ViewsLoop : public RecordingLoop {
- public:
-  ~ViewsLoop() { EndEngine(); }
-
-  std::map<uint32_t, int32_t> TakeStreams() {
-    std::lock_guard<std::mutex> guard(streams_lock_);
-    return std::exchange(streams_, {});
-  }
-  void OnStreamSwitched(uint32_t uid, int32_t stream) override {
-    std::lock_guard<std::mutex> guard(streams_lock_);
-    streams_[uid] = stream;
-  }
-
- private:
-  std::mutex streams_lock_;
-  std::map<uint32_t, int32_t> streams_;
-};
-
 class ViewsTest : public testing::Test {
  protected:
   ViewsTest() {
@@ -44,7 +26,7 @@ class ViewsTest : public testing::Test {
   ~ViewsTest() override {
     loop_.reset();
     ParticipantManager::Instance().ClearUserViews();
-    EXPECT_TRUE(Rendering().windows.empty()) << "a render module is left";
+    EXPECT_EQ(RenderModulesLeft(), 0u) << "a render module is left";
   }
 
   static void Bind(uint32_t uid, intptr_t window, int32_t mode = 2) {
@@ -65,9 +47,7 @@ class ViewsTest : public testing::Test {
     return condition();
   }
 
-  std::vector<int32_t> TakeEvents() { return std::exchange(loop_->events, {}); }
-
-  std::unique_ptr<ViewsLoop> loop_ = std::make_unique<ViewsLoop>();
+  std::unique_ptr<RecordingLoop> loop_ = std::make_unique<RecordingLoop>();
 };
 
 TEST_F(ViewsTest, EachRefusalHasItsEventAndLeavesNoStream) {
@@ -75,29 +55,29 @@ TEST_F(ViewsTest, EachRefusalHasItsEventAndLeavesNoStream) {
     uint32_t uid;
     intptr_t window;
     bool enabled;
-    NotedRendering::Failure failure;
+    RenderFailure failure;
     int32_t event;  // 0: none
   } cases[] = {
-      {7, 0, true, NotedRendering::kNone, 0x100000F},  // never heard of
-      {8, 1, false, NotedRendering::kNone, 0x1000010},
-      {9, 2, true, NotedRendering::kNoModule, 0x1000012},
-      {10, 3, true, NotedRendering::kNoStream, 0x1000012},
-      {11, 4, true, NotedRendering::kNoStart, 0x1000013},
-      {12, 5, true, NotedRendering::kNone, 0},
+      {7, 0, true, RenderFailure::kNone, 0x100000F},  // never heard of
+      {8, 1, false, RenderFailure::kNone, 0x1000010},
+      {9, 2, true, RenderFailure::kNoModule, 0x1000012},
+      {10, 3, true, RenderFailure::kNoStream, 0x1000012},
+      {11, 4, true, RenderFailure::kNoStart, 0x1000013},
+      {12, 5, true, RenderFailure::kNone, 0},
   };
   for (const auto& test : cases) {
     SCOPED_TRACE(test.uid);
-    Rendering().failure = test.failure;
+    FailRendering(test.failure);
     if (test.window != 0) Bind(test.uid, test.window);
     ParticipantManager::Instance().SetEnabled(test.uid, test.enabled);
-    TakeEvents();
+    loop_->TakeEvents();
     loop_->engine->startRemoteRender(test.uid);
-    const std::vector<int32_t> events = TakeEvents();
+    const std::vector<int32_t> events = loop_->TakeEvents();
     EXPECT_EQ(events, test.event ? std::vector<int32_t>{test.event} : std::vector<int32_t>{});
     EXPECT_EQ(WindowState(test.window).started, test.event == 0);
     // What failed once works as soon as the reason is gone.
     if (test.window == 0 || test.event == 0) continue;
-    Rendering().failure = NotedRendering::kNone;
+    FailRendering(RenderFailure::kNone);
     ParticipantManager::Instance().SetEnabled(test.uid, true);
     loop_->engine->startRemoteRender(test.uid);
     EXPECT_TRUE(WindowState(test.window).started);
@@ -137,14 +117,14 @@ TEST_F(ViewsTest, PicturesGoToTheBoundWindowAndStayWhenItChanges) {
 
 // Without a working renderer the host hears of it now and then, not with every packet.
 TEST_F(ViewsTest, AFailingRendererIsTriedOnceASecond) {
-  Rendering().failure = NotedRendering::kNoStream;
+  FailRendering(RenderFailure::kNoStream);
   Bind(7, 1);
-  TakeEvents();
+  loop_->TakeEvents();
   const int64_t begin_ms = TickTime::NowMs();
   for (uint8_t luma = 0; luma < 10; ++luma) ReceivePicture(7, luma);
   const int64_t attempts = 2 + (TickTime::NowMs() - begin_ms) / 1000;
-  EXPECT_LE(Rendering().modules_made, attempts);
-  EXPECT_LE(static_cast<int64_t>(TakeEvents().size()), attempts);
+  EXPECT_LE(RenderModulesMade(), attempts);
+  EXPECT_LE(static_cast<int64_t>(loop_->TakeEvents().size()), attempts);
 }
 
 TEST_F(ViewsTest, RotationsAreToldOnce) {
@@ -175,7 +155,7 @@ TEST_F(ViewsTest, SmallViewsTakeTheSmallStream) {
   const auto packets = loop_->Record(64, 48, 1);
   const auto report_sizes = [&] {
     for (const auto& view : kViews) {
-      Rendering().observer->OnViewSizeChanged(view.uid, view.width, view.height);
+      ResizeView(view.uid, view.width, view.height);
     }
     return loop_->TakeStreams();
   };
@@ -201,7 +181,7 @@ TEST_F(ViewsTest, StreamsHaveOneModuleEach) {
   ASSERT_TRUE(renderer);
   EXPECT_TRUE(WindowState(9).mirrored);
   EXPECT_FALSE(renderers.AddRenderStream(5, window, false, 1));
-  EXPECT_EQ(Rendering().modules_made, 1);
+  EXPECT_EQ(RenderModulesMade(), 1);
 
   I420VideoFrame frame;
   frame.AllocateEmpty(16, 16, 16, 8, 8);

@@ -46,7 +46,7 @@ TEST_F(CoreAudioDevice, MovesBlocksBothWaysAndMeasuresTheirDelay) {
   EXPECT_EQ(0, call.device->StopRecording());
   EXPECT_EQ(0, call.device->StopPlayout());
   const std::vector<int16_t> heard = call.transport.Take();
-  EXPECT_EQ(480u, call.transport.block_frames);
+  EXPECT_EQ(480u, call.transport.Blocks().frames);
   EXPECT_NEAR(1000, Pitch(heard, 48000), 0.05);
   EXPECT_NEAR(5000, Peak(heard), 5);
 }
@@ -167,7 +167,7 @@ TEST_F(CoreAudioDevice, UnpluggedMicrophoneIsReplacedDuringACall) {
     EXPECT_EQ(0, call.StartRecording());
     EXPECT_LT(TickTime::NowMs() - start, 500);
     ASSERT_TRUE(CoreCall::WaitFor(call.transport.recorded_blocks, 3));
-    EXPECT_EQ(i % 2 ? 48000u : 16000u, call.transport.rate);
+    EXPECT_EQ(i % 2 ? 48000u : 16000u, call.transport.Blocks().rate);
 
     // It comes back, which is news as well.
     SimAudio_SetState(microphones[i % 2], SIM_ACTIVE);
@@ -309,8 +309,7 @@ TEST_F(CoreAudioDevice, GainControlReadsAndSetsTheMicrophone) {
     return condition();
   };
   EXPECT_TRUE(becomes_true([&call] {
-    std::lock_guard guard(call.transport.lock);
-    return std::abs(static_cast<int>(call.transport.current_mic_level) - 127) <= 1;
+    return std::abs(static_cast<int>(call.transport.Blocks().mic_level) - 127) <= 1;
   }));
   call.transport.wanted_mic_level = 191;
   EXPECT_TRUE(becomes_true([] { return std::abs(SimAudio_Volume("sim-microphone") + 16) < 0.3; }));
@@ -323,8 +322,7 @@ TEST_F(CoreAudioDevice, FirstBlockBringsTheMicrophonesLevel) {
     call.device->SetAGC(true);
     ASSERT_EQ(0, call.StartRecording());
     ASSERT_TRUE(CoreCall::WaitFor(call.transport.recorded_blocks, 1));
-    std::lock_guard guard(call.transport.lock);
-    ASSERT_EQ(254u, call.transport.first_mic_level);
+    ASSERT_EQ(254u, call.transport.Blocks().first_mic_level);
   }
 }
 
@@ -344,8 +342,8 @@ TEST_F(CoreAudioDevice, BuiltInEchoCancellerRecordsOnlyTheMouth) {
   EXPECT_EQ(0, call.device->StopRecording());
   EXPECT_EQ(0, call.device->StopPlayout());
   EXPECT_NEAR(3000, Peak(call.transport.Take()), 40);
-  EXPECT_EQ(160u, call.transport.block_frames);
-  EXPECT_EQ(16000u, call.transport.rate);
+  EXPECT_EQ(160u, call.transport.Blocks().frames);
+  EXPECT_EQ(16000u, call.transport.Blocks().rate);
 }
 
 TEST_F(CoreAudioDevice, LoopbackHearsWhatIsPlayed) {
@@ -359,7 +357,7 @@ TEST_F(CoreAudioDevice, LoopbackHearsWhatIsPlayed) {
   SleepMs(200);
   EXPECT_EQ(0, call.device->StopLoopback());
   EXPECT_EQ(-1, call.device->StartLoopback()) << "a new start begins with the initialisation";
-  EXPECT_EQ(10000, Peak(call.transport.loopback));
+  EXPECT_EQ(10000, Peak(call.transport.TakeLoopback()));
 }
 
 TEST_F(CoreAudioDevice, IsSupportedWhereEveryEndpointWorks) {

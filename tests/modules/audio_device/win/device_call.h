@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 #include "modules/audio_device/audio_device_buffer.h"
@@ -16,21 +17,29 @@
 
 namespace OrvanRTC {
 
-class TestTransport : public AudioTransport {
+struct RecordedBlocks {
+  // Of the last one:
+  uint32_t frames = 0;
+  uint32_t rate = 0;
+  uint32_t mic_level = 0;
+  // Of all:
+  uint32_t first_mic_level = 0;
+  bool key = false;
+};
+
+class TestTransport final : public AudioTransport {
  public:
   int32_t OnRecordedData(const void* samples, uint32_t samples_per_channel, uint8_t,
-                         uint8_t channels, uint32_t sample_rate_hz, uint32_t total_delay_ms,
-                         int32_t, uint32_t mic_level, bool key_pressed,
-                         uint32_t& new_mic_level) override {
+                         uint8_t channels, uint32_t sample_rate_hz, uint32_t, int32_t,
+                         uint32_t mic_level, bool key_pressed, uint32_t& new_mic_level) override {
     const auto* first = static_cast<const int16_t*>(samples);
-    std::lock_guard guard(lock);
-    recorded.insert(recorded.end(), first, first + samples_per_channel * channels);
-    block_frames = samples_per_channel;
-    rate = sample_rate_hz;
-    delay_ms = total_delay_ms;
-    current_mic_level = mic_level;
-    if (recorded_blocks == 0) first_mic_level = mic_level;
-    key = key || key_pressed;
+    std::lock_guard guard(lock_);
+    recorded_.insert(recorded_.end(), first, first + samples_per_channel * channels);
+    blocks_.frames = samples_per_channel;
+    blocks_.rate = sample_rate_hz;
+    blocks_.mic_level = mic_level;
+    if (recorded_blocks == 0) blocks_.first_mic_level = mic_level;
+    blocks_.key = blocks_.key || key_pressed;
     new_mic_level = wanted_mic_level.exchange(0);
     ++recorded_blocks;
     return 0;
@@ -52,32 +61,34 @@ class TestTransport : public AudioTransport {
   int32_t OnLoopbackData(const void* samples, uint32_t samples_per_channel, uint8_t,
                          uint8_t channels, uint32_t) override {
     const auto* first = static_cast<const int16_t*>(samples);
-    std::lock_guard guard(lock);
-    loopback.insert(loopback.end(), first, first + samples_per_channel * channels);
+    std::lock_guard guard(lock_);
+    loopback_.insert(loopback_.end(), first, first + samples_per_channel * channels);
     return 0;
   }
 
   // What was recorded since the last call.
   std::vector<int16_t> Take() {
-    std::lock_guard guard(lock);
-    return std::exchange(recorded, {});
+    std::lock_guard guard(lock_);
+    return std::exchange(recorded_, {});
+  }
+  std::vector<int16_t> TakeLoopback() {
+    std::lock_guard guard(lock_);
+    return std::exchange(loopback_, {});
+  }
+  RecordedBlocks Blocks() {
+    std::lock_guard guard(lock_);
+    return blocks_;
   }
 
   std::atomic<int> recorded_blocks = 0;
   std::atomic<int> played_blocks = 0;
   std::atomic<uint32_t> wanted_mic_level = 0;
 
-  std::mutex lock;  // guards the following
-  std::vector<int16_t> recorded;
-  std::vector<int16_t> loopback;
-  uint32_t block_frames = 0;
-  uint32_t rate = 0;
-  uint32_t delay_ms = 0;
-  uint32_t current_mic_level = 0;
-  uint32_t first_mic_level = 0;
-  bool key = false;
-
  private:
+  std::mutex lock_;  // guards the next three
+  std::vector<int16_t> recorded_;
+  std::vector<int16_t> loopback_;
+  RecordedBlocks blocks_;
   int64_t played_frames_ = 0;  // playout thread
 };
 

@@ -43,7 +43,7 @@ TEST_F(WaveDevice, MovesBlocksBothWaysAndMeasuresTheirDelay) {
   call.device->PlayoutDelay(&playout_ms);
   call.device->RecordingDelay(&recording_ms);
   EXPECT_LE(recording_ms, 100);
-  EXPECT_TRUE(call.transport.key);
+  EXPECT_TRUE(call.transport.Blocks().key);
   EXPECT_EQ(0, call.device->StopRecording());
   EXPECT_EQ(0, call.device->StopPlayout());
   const std::vector<int16_t> heard = call.transport.Take();
@@ -117,7 +117,7 @@ TEST_F(WaveDevice, VolumeHasTheScaleOfItsBounds) {
     call.device->SetAGC(true);
     ASSERT_EQ(0, call.StartRecording());
     ASSERT_TRUE(WaveCall::WaitFor(call.transport.recorded_blocks, 1));
-    EXPECT_NE(0u, call.transport.first_mic_level) << "the engine would turn it up or down";
+    EXPECT_NE(0u, call.transport.Blocks().first_mic_level) << "the engine would turn it up or down";
     call.device->StopRecording();
     uint32_t maximum = 0;
     uint32_t volume = 0;

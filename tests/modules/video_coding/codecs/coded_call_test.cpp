@@ -58,29 +58,29 @@ int PushFor(VideoLoop* loop, int seconds) {
   return count;
 }
 
+struct Viewer {
+  void operator()(uint32_t, VideoFrameInfo& frame) {
+    ++*shown;
+    *broken += !IsWhole(frame);
+  }
+  std::atomic<int>* shown;
+  std::atomic<int>* broken;
+};
+
 class CodedCall : public testing::TestWithParam<int> {
  protected:
   std::string Profile(bool standard) const {
     return std::string(R"("standardVP8": )") + (standard ? "true" : "false") +
            R"(, "videoCodecIndex": )" + std::to_string(GetParam());
   }
-  void Watch(VideoLoop* loop) {
-    loop->on_picture = [this](uint32_t, VideoFrameInfo& frame) {
-      ++shown_;
-      broken_ += !IsWhole(frame);
-    };
-  }
-
-  std::atomic<int> shown_ = 0, broken_ = 0;
 };
 
 TEST_P(CodedCall, OnlyKeyFramesLeaveUntilOneIsConfirmed) {
   constexpr int kTimeoutMs = 320, kDelayMs = 200;
-  VideoLoop loop(Profile(false));
   std::atomic<bool> messages_arrive = false;
   std::map<uint32_t, bool> frames;  // by number: whether it is a key frame
   std::vector<int64_t> key_times_ms;
-  loop.on_packet = [&](LoopedPacket& packet) {
+  const auto on_packet = [&](LoopedPacket& packet) {
     if (packet.is_message) return messages_arrive.load();
     const bool key_frame = packet.info.frame_kind == 0;
     if (frames.emplace(packet.info.frame_number, key_frame).second && key_frame) {
@@ -88,6 +88,7 @@ TEST_P(CodedCall, OnlyKeyFramesLeaveUntilOneIsConfirmed) {
     }
     return true;
   };
+  VideoLoop loop(Profile(false), {on_packet});
   ASSERT_EQ(loop.engine->init(), 0);
   loop.Begin();
   PushFor(&loop, 3);
@@ -108,26 +109,26 @@ TEST_P(CodedCall, OnlyKeyFramesLeaveUntilOneIsConfirmed) {
 
 // With one frame in ten lost the pictures go on, and each that is shown is whole.
 TEST_P(CodedCall, NoPictureIsShownWhoseReferencesAreMissing) {
-  VideoLoop loop(Profile(false));
   std::atomic<bool> lossy = false;
+  std::atomic<int> shown = 0, broken = 0;
   std::set<uint32_t> lost;
-  loop.on_packet = [&](LoopedPacket& packet) {
+  const auto on_packet = [&](LoopedPacket& packet) {
     if (packet.is_message || !lossy || packet.info.frame_number % 10 != 0) return true;
     lost.insert(packet.info.frame_number);
     return false;
   };
-  Watch(&loop);
+  VideoLoop loop(Profile(false), {on_packet, Viewer{&shown, &broken}});
   ASSERT_EQ(loop.engine->init(), 0);
   loop.Begin();
   PushFor(&loop, 1);
-  const int before = shown_;
+  const int before = shown;
   lossy = true;
   const int pushed = PushFor(&loop, 5);
   loop.End();
   EXPECT_GT(before, 0);
   EXPECT_GT(lost.size(), 4u);
-  EXPECT_EQ(broken_, 0);
-  EXPECT_GT(shown_ - before, pushed / 2);
+  EXPECT_EQ(broken, 0);
+  EXPECT_GT(shown - before, pushed / 2);
 }
 
 INSTANTIATE_TEST_SUITE_P(Codecs, CodedCall, testing::Values(0, 1),
@@ -152,7 +153,9 @@ TEST(ChangingCall, ShowsPicturesOfEveryCodecAndSize) {
     while (!shown && TickTime::NowMs() < begin_ms + 5000) {
       loop.Push(c.width, c.height, luma);
       shown = loop.WaitFor(
-          [&] { return std::abs(loop.last_luma - luma) <= 2 && loop.last_width == c.width; },
+          [&](const SeenPictures& seen) {
+            return std::abs(seen.luma - luma) <= 2 && seen.width == c.width;
+          },
           kPictureMs);
     }
     EXPECT_TRUE(shown) << c.codec << ", " << c.width;
@@ -176,9 +179,8 @@ std::span<const uint8_t> PayloadOf(const std::vector<uint8_t>& packet) {
 TEST(BroadcastCall, HasRegularKeyFramesAndLosesOnlyWhatIsLost) {
   constexpr uint32_t kKeyFrameInterval = 12, kLost = 17;
   constexpr int kNalSlice = 1, kNalIdrSlice = 5;
-  VideoLoop loop(R"("standardVP8": true, "videoCodecIndex": 1)");
   std::atomic<int> shown = 0, broken = 0, sent = 0;
-  loop.on_packet = [&](LoopedPacket& packet) {
+  const auto on_packet = [&](LoopedPacket& packet) {
     if (packet.is_message) return true;
     ++sent;
     EXPECT_EQ(packet.info.packet_count, 1);
@@ -196,14 +198,12 @@ TEST(BroadcastCall, HasRegularKeyFramesAndLosesOnlyWhatIsLost) {
     EXPECT_GT(slices, 0);
     return packet.info.frame_number != kLost;
   };
-  loop.on_picture = [&](uint32_t, VideoFrameInfo& frame) {
-    ++shown;
-    broken += !IsWhole(frame);
-  };
+  VideoLoop loop(R"("standardVP8": true, "videoCodecIndex": 1)",
+                 {on_packet, Viewer{&shown, &broken}});
   ASSERT_EQ(loop.engine->init(), 0);
   loop.Begin();
   PushFor(&loop, 3);
-  loop.WaitFor([&] { return shown == sent - 1; }, 500);
+  loop.WaitFor([&](const SeenPictures&) { return shown == sent - 1; }, 500);
   loop.End();
   EXPECT_GT(sent, 30);
   EXPECT_EQ(shown, sent - 1);
