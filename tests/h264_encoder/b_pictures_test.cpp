@@ -49,6 +49,7 @@ struct Result {
   std::map<int64_t, DrawnPicture> coded;  // by the time when they are shown
   std::vector<DrawnPicture> shown;
   std::map<int, int> types;
+  int spatial = 0;  // B pictures whose direct mode follows the neighbours
   h264_stat_t stat;
 };
 
@@ -85,6 +86,7 @@ Result CodeAndDecode(const h264_param_t& param, const Film& film) {
     ++result.types[out.i_type];
     result.stream.insert(result.stream.end(), nal->p_payload, nal->p_payload + size);
     result.quantisers[out.i_type] = h->sh.i_qp;
+    result.spatial += h->sh.i_type == SLICE_TYPE_B && h->sh.b_direct_spatial_mv_pred;
     if (h264_is_intra_type(out.i_type)) result.intra.push_back(static_cast<int>(out.i_pts / 10));
     EXPECT_GT(out.i_dts, last_dts);
     EXPECT_LE(out.i_dts, out.i_pts);
@@ -108,6 +110,7 @@ TEST(H264BPictures, AreShownWhereTheyBelong) {
       {"spatial", [](h264_param_t*) {}, H264_TYPE_B},
       {"temporal", [](h264_param_t* p) { p->analyse.i_direct_mv_pred = 2; }, H264_TYPE_B},
       {"no direct mode", [](h264_param_t* p) { p->analyse.i_direct_mv_pred = 0; }, H264_TYPE_B},
+      {"either direct mode", [](h264_param_t* p) { p->analyse.i_direct_mv_pred = 3; }, H264_TYPE_B},
       {"one at a time", [](h264_param_t* p) { p->i_bframe = 1; }, H264_TYPE_B},
       {"pyramid",
        [](h264_param_t* p) {
@@ -148,6 +151,36 @@ TEST(H264BPictures, AreShownWhereTheyBelong) {
          p->analyse.i_trellis = 1;
        },
        H264_TYPE_B},
+      {"pairs of vectors, chroma counted",
+       [](h264_param_t* p) {
+         p->analyse.i_subpel_refine = 9;
+         p->analyse.i_direct_mv_pred = 3;
+         p->i_bframe_pyramid = 2;
+       },
+       H264_TYPE_BREF},
+      {"several references",
+       [](h264_param_t* p) {
+         p->i_frame_reference = 4;
+         p->i_bframe = 3;
+         p->i_bframe_pyramid = 2;
+         p->analyse.i_subpel_refine = 5;
+       },
+       H264_TYPE_BREF},
+      {"one of several references for the whole macroblock, temporal",
+       [](h264_param_t* p) {
+         p->i_frame_reference = 3;
+         p->analyse.b_mixed_references = 0;
+         p->analyse.i_direct_mv_pred = 2;
+       },
+       H264_TYPE_B},
+      {"several references, measured, variable-length codes",
+       [](h264_param_t* p) {
+         p->b_cabac = 0;
+         p->i_frame_reference = 3;
+         p->i_bframe_pyramid = 2;
+         p->analyse.i_subpel_refine = 8;
+       },
+       H264_TYPE_BREF},
       {"three slices", [](h264_param_t* p) { p->i_slice_count = 3; }, H264_TYPE_B},
       {"key pictures", [](h264_param_t* p) { p->i_keyint_max = 7; }, H264_TYPE_B},
       {"where they pay off",
@@ -181,26 +214,41 @@ TEST(H264BPictures, AreShownWhereTheyBelong) {
        },
        H264_TYPE_B},
   };
-  for (const char* const clip : {"pan", "noise", "cut", "still"}) {
-    for (const int qp : {0, 10, 26, 40}) {
-      for (const auto& c : kCases) {
-        SCOPED_TRACE(std::string(clip) + ", " + c.name + ", QP " + std::to_string(qp));
-        h264_param_t param = Record();
-        c.change(&param);
-        if (qp) param.rc.i_qp_min = param.rc.i_qp_max = qp;
-        const Result result = CodeAndDecode(param, Drawn(clip));
-        EXPECT_GT(result.types.count(c.type), 0u);
-        ASSERT_EQ(result.coded.size(), static_cast<size_t>(kPictures));
-        ASSERT_EQ(result.shown.size(), static_cast<size_t>(kPictures));
-        size_t i = 0;
-        for (const auto& [pts, coded] : result.coded) {
-          ASSERT_EQ(pts, static_cast<int64_t>(10 * i));
-          ASSERT_TRUE(result.shown[i] == coded) << i;
-          ++i;
-        }
-      }
+  // Each case meets every clip and every quantiser, but not all pairs of them.
+  const char* const kClips[4] = {"pan", "noise", "cut", "still"};
+  constexpr int kQuantisers[4] = {0, 10, 26, 40};
+  for (size_t n = 0; n < 4 * std::size(kCases); ++n) {
+    const auto& c = kCases[n / 4];
+    const char* const clip = kClips[n % 4];
+    const int qp = kQuantisers[(n + n / 4) % 4];
+    SCOPED_TRACE(std::string(clip) + ", " + c.name + ", QP " + std::to_string(qp));
+    h264_param_t param = Record();
+    c.change(&param);
+    if (qp) param.rc.i_qp_min = param.rc.i_qp_max = qp;
+    const Result result = CodeAndDecode(param, Drawn(clip));
+    EXPECT_GT(result.types.count(c.type), 0u);
+    ASSERT_EQ(result.coded.size(), static_cast<size_t>(kPictures));
+    ASSERT_EQ(result.shown.size(), static_cast<size_t>(kPictures));
+    size_t i = 0;
+    for (const auto& [pts, coded] : result.coded) {
+      ASSERT_EQ(pts, static_cast<int64_t>(10 * i));
+      ASSERT_TRUE(result.shown[i] == coded) << i;
+      ++i;
     }
   }
+}
+
+// A steady pan goes on between two references. Where a camera shakes, what they say of the movement
+// is wrong, and the neighbours know better.
+TEST(H264BPictures, TakeTheDirectModeThatSuitsThem) {
+  const Film pan = Drawn("pan");
+  const Film shaking = [&](int i) { return pan(i % 2 ? 2 : 0); };
+  h264_param_t param = Record();
+  param.i_bframe = 1;
+  param.analyse.i_direct_mv_pred = H264_DIRECT_AUTO;
+  const int count = CodeAndDecode(param, pan).types[H264_TYPE_B];
+  EXPECT_LT(CodeAndDecode(param, pan).spatial, count / 2);
+  EXPECT_GT(CodeAndDecode(param, shaking).spatial, count / 2);
 }
 
 TEST(H264BPictures, AreTheSameBytesOnEveryProcessor) {

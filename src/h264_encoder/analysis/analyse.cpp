@@ -72,7 +72,7 @@ bool IntraIsLikely(const h264_t* h) {
   const int* const count = h->stat.frame.i_mb_count;
   return is_intra(mb.i_mb_type_left) || is_intra(mb.i_mb_type_top) ||
          is_intra(mb.i_mb_type_topleft) || is_intra(mb.i_mb_type_topright) ||
-         is_intra(h->fref[0][0]->mb_type[mb.i_mb_xy]) ||
+         (h->sh.i_type == SLICE_TYPE_P && is_intra(h->fref[0][0]->mb_type[mb.i_mb_xy])) ||
          mb.i_mb_xy - h->sh.i_first_mb < 3 * (count[I_4x4] + count[I_8x8] + count[I_16x16]);
 }
 
@@ -80,9 +80,9 @@ void Init(h264_t* h, h264_mb_analysis_t* a) {
   h264_mb_t& mb = h->mb;
   // There are many B pictures, and nobody refers to most of them.
   const int level = mb.i_subpel_refine - (h->sh.i_type == SLICE_TYPE_B);
-  a->i_mbrd = (level >= 6) + (level >= 8) + (level >= 10);
-  a->b_early_terminate = level < 11;
-  mb.b_deblock_rdo = level >= 9 && h->sh.i_disable_deblocking_filter_idc != 1;
+  a->i_mbrd = (level >= 6) + (level >= 8) + (mb.i_subpel_refine >= 10);
+  a->b_early_terminate = mb.i_subpel_refine < 11;
+  mb.b_deblock_rdo = mb.i_subpel_refine >= 9 && h->sh.i_disable_deblocking_filter_idc != 1;
   SetQp(h, a, MacroblockQp(h));
   mb.b_transform_8x8 = 0;
   mb.b_skip_mc = 0;
@@ -199,19 +199,6 @@ int AnalyseInter(h264_t* h, h264_mb_analysis_t* a) {
   return a->i_mbrd ? best.cost : Refine(h, a);
 }
 
-int AnalyseIntraOfP(h264_t* h, h264_mb_analysis_t* a, int cost) {
-  if (h->mb.b_chroma_me) {
-    // Inter costs include chroma here.
-    h264_mb_analyse_intra_chroma(h, a);
-    h264_mb_analyse_intra(h, a, cost - a->i_satd_chroma);
-    for (int* const intra : {&a->i_satd_i16x16, &a->i_satd_i8x8, &a->i_satd_i4x4})
-      *intra = std::min(*intra + a->i_satd_chroma, COST_MAX);
-  } else {
-    h264_mb_analyse_intra(h, a, cost);
-  }
-  return std::min({a->i_satd_i16x16, a->i_satd_i8x8, a->i_satd_i4x4});
-}
-
 // Among inter and intra alike. Returns the cost of the best inter choice, which is set.
 int MeasureP(h264_t* h, h264_mb_analysis_t* a, int i_satd_inter, int i_satd_intra) {
   h264_mb_analyse_p_rd(h, a, std::min(i_satd_inter, i_satd_intra));
@@ -232,7 +219,7 @@ int MeasureP(h264_t* h, h264_mb_analysis_t* a, int i_satd_inter, int i_satd_intr
 void AnalyseP(h264_t* h, h264_mb_analysis_t* a) {
   int cost = AnalyseInter(h, a);
   if (is_skip(h->mb.i_type)) return;
-  const int intra = AnalyseIntraOfP(h, a, cost);
+  const int intra = h264_mb_analyse_intra_beside(h, a, cost);
   if (a->i_mbrd) cost = MeasureP(h, a, cost, intra);
   h264_mb_choose_intra(h, *a, cost);
   if (a->i_mbrd < 2) return;
@@ -254,12 +241,14 @@ void AnalyseI(h264_t* h, h264_mb_analysis_t* a) {
 // Refinement may have made both halves equal.
 void JoinEqualHalves(h264_t* h) {
   h264_mb_t& mb = h->mb;
-  if (mb.i_type != P_L0 || mb.i_partition == D_16x16) return;
+  const bool one_list = mb.i_type == P_L0 || mb.i_type == B_L0_L0 || mb.i_type == B_L1_L1;
+  if (!one_list || mb.i_partition == D_16x16) return;
+  const int list = mb.i_type == B_L1_L1;
   const h264_mb_cache_t& cache = mb.cache;
   const int first = h264_scan8[0];
   const int last = h264_scan8[12];
-  if (cache.ref[0][first] == cache.ref[0][last] &&
-      h264_pack_mv(cache.mv[0][first]) == h264_pack_mv(cache.mv[0][last])) {
+  if (cache.ref[list][first] == cache.ref[list][last] &&
+      h264_pack_mv(cache.mv[list][first]) == h264_pack_mv(cache.mv[list][last])) {
     mb.i_partition = D_16x16;
   }
 }
@@ -283,6 +272,18 @@ void h264_mb_forget_vectors(h264_t* h, int list, int first) {
   constexpr int16_t kStill[2] = {};
   for (int ref = first; ref < h->mb.pic.i_fref[list]; ++ref)
     h264_copy_mv(h->mb.mvr[list][ref][h->mb.i_mb_xy], kStill);
+}
+
+int h264_mb_analyse_intra_beside(h264_t* h, h264_mb_analysis_t* a, int i_satd_inter) {
+  if (h->mb.b_chroma_me) {
+    h264_mb_analyse_intra_chroma(h, a);
+    h264_mb_analyse_intra(h, a, i_satd_inter - a->i_satd_chroma);
+    for (int* const intra : {&a->i_satd_i16x16, &a->i_satd_i8x8, &a->i_satd_i4x4})
+      *intra = std::min(*intra + a->i_satd_chroma, COST_MAX);
+  } else {
+    h264_mb_analyse_intra(h, a, i_satd_inter);
+  }
+  return std::min({a->i_satd_i16x16, a->i_satd_i8x8, a->i_satd_i4x4});
 }
 
 void h264_mb_choose_intra(h264_t* h, const h264_mb_analysis_t& a, int cost) {
@@ -317,7 +318,7 @@ void h264_analyse_update_cache(h264_t* h, h264_mb_analysis_t* a) {
       h264_macroblock_cache_mv<4, 4>(h, 0, 0, 0, mb.cache.pskip_mv);
       break;
     default:
-      if (a->b) return h264_analyse_update_cache_b(h, *a->b);
+      if (a->b) return h264_analyse_update_cache_b(h, a->b);
       if (mb.i_partition == D_16x16) {
         h264_macroblock_cache_ref<4, 4>(h, 0, 0, 0, a->me16x16.i_ref);
         h264_macroblock_cache_mv<4, 4>(h, 0, 0, 0, a->me16x16.mv);

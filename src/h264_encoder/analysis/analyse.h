@@ -73,6 +73,9 @@ void h264_mb_analyse_inter_p8x16(h264_t* h, h264_mb_analysis_t* a, int i_best_sa
 void h264_mb_analyse_intra(h264_t* h, h264_mb_analysis_t* a, int i_satd_inter);
 // Once for a macroblock, however often it is asked for.
 void h264_mb_analyse_intra_chroma(h264_t* h, h264_mb_analysis_t* a);
+// All intra types, against an inter cost that contains chroma where the search does. Returns the
+// least cost.
+int h264_mb_analyse_intra_beside(h264_t* h, h264_mb_analysis_t* a, int i_satd_inter);
 
 // Nothing was searched against references from `first` on, and others shall not start from what
 // another picture left there.

@@ -1,7 +1,6 @@
 #include "h264_encoder/analysis/inter_b.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <iterator>
 
 #include "h264_encoder/analysis/measured.h"
@@ -13,276 +12,301 @@
 namespace OrvanRTC {
 namespace {
 
-// Bits of types, by direction.
-constexpr int kBits16x16[3] = {3, 3, 5};
-constexpr int kBits8x8[3] = {3, 3, 5};
-constexpr int kBitsB8x8 = 9;
-constexpr int kBitsHalves[3][3] = {{5, 7, 7}, {7, 5, 7}, {9, 9, 9}};
-
 constexpr uint8_t kSubPartition[4] = {D_L0_8x8, D_L1_8x8, D_BI_8x8, D_DIRECT_8x8};
 
 int TypeOf(h264_direction first, h264_direction second) { return B_L0_L0 + 3 * first + second; }
-bool Uses(h264_direction direction, int list) {
-  return direction == H264_FROM_BOTH || direction == (list ? H264_FROM_L1 : H264_FROM_L0);
-}
-
-int CostOfBoth(const h264_t* h, const h264_part_t& part) {
-  constexpr int kStride = 16;
-  alignas(64) uint8_t buffer[2][16 * kStride];
-  alignas(64) uint8_t mean[16 * kStride];
-  const uint8_t* from[2];
-  ptrdiff_t stride[2] = {kStride, kStride};
-  const int size = part.me[0].i_pixel;
-  int cost = 0;
-  for (int list = 0; list < 2; ++list) {
-    const h264_me_t& m = part.me[list];
-    from[list] = h->mc.get_ref(buffer[list], &stride[list], m.p_fref, m.i_stride, m.mv[0], m.mv[1],
-                               h264_pixel_width[size], h264_pixel_height[size], m.weight);
-    cost += m.cost_mv;
-  }
-  h->mc.avg[size](mean, kStride, from[0], stride[0], from[1], stride[1], h->mb.bipred_weight[0][0]);
-  return cost + h->pixf.mbcmp[size](part.me[0].p_fenc[0], FENC_STRIDE, mean, kStride);
-}
-
-// The cheapest direction of a part whose vectors are found.
-void ChooseDirection(const h264_t* h, const h264_mb_analysis_t& a, const int (&bits)[3],
-                     h264_part_t* part) {
-  const int costs[3] = {part->me[0].cost, part->me[1].cost, CostOfBoth(h, *part)};
-  part->cost = COST_MAX;
-  for (const h264_direction direction : {H264_FROM_L0, H264_FROM_L1, H264_FROM_BOTH}) {
-    const int cost = costs[direction] + a.i_lambda * bits[direction];
-    if (cost >= part->cost) continue;
-    part->cost = cost;
-    part->direction = direction;
-  }
-}
 
 template <int width, int height>
 void WritePart(h264_t* h, int x, int y, const h264_part_t& part) {
   constexpr int16_t kZero[2] = {};
   for (int list = 0; list < 2; ++list) {
-    const bool used = Uses(part.direction, list);
-    h264_macroblock_cache_ref<width, height>(h, x, y, list, used ? 0 : -1);
-    h264_macroblock_cache_mv<width, height>(h, x, y, list, used ? part.me[list].mv : kZero);
+    const bool used = h264_uses_list(part.direction, list);
+    const h264_me_t& m = part.me[list];
+    h264_macroblock_cache_ref<width, height>(h, x, y, list, used ? m.i_ref : -1);
+    h264_macroblock_cache_mv<width, height>(h, x, y, list, used ? m.mv : kZero);
   }
 }
 
-void Search(h264_t* h, h264_mb_analysis_t* a, int size, int block, const int16_t (*mvc)[2],
-            int count, int list, h264_me_t* m) {
-  const int width = h264_pixel_width[size] / 4;
-  h264_me_load(h, a, list, 0, size, 4 * h264_block_x[block], 4 * h264_block_y[block], m);
-  h264_mb_predict_mv(h, list, block, width, m->mvp);
-  h264_me_search(h, m, mvc, count);
+// The parts of the chosen partition, and the 4x4 blocks at which they start.
+struct Parts {
+  h264_part_t* first;
+  int count;
+  int step;
+};
+Parts PartsOf(const h264_mb_t& mb, h264_mb_analysis_b_t* b) {
+  if (mb.i_type == B_8x8) return {b->block8x8, 4, 4};
+  if (mb.i_partition == D_16x8) return {b->half16x8, 2, 8};
+  if (mb.i_partition == D_8x16) return {b->half8x16, 2, 4};
+  return {mb.i_type == B_BI_BI ? &b->together : &b->whole, 1, 16};
 }
 
-void AnalyseDirect(h264_t* h, h264_mb_analysis_t* a) {
+void SetKind(h264_t* h, h264_mb_analysis_b_t* b, h264_b_kind kind) {
+  h264_mb_t& mb = h->mb;
+  const auto set = [&mb](int type, int partition) {
+    mb.i_type = type;
+    mb.i_partition = partition;
+  };
+  const auto set_halves = [&](const h264_part_t(&halves)[2], int partition) {
+    set(TypeOf(halves[0].direction, halves[1].direction), partition);
+    for (int i = 0; i < 4; ++i)
+      mb.i_sub_partition[i] = kSubPartition[halves[partition == D_16x8 ? i / 2 : i % 2].direction];
+  };
+  switch (kind) {
+    case H264_B_FROM_L0:
+    case H264_B_FROM_L1:
+    case H264_B_FROM_BOTH: {
+      const auto direction = static_cast<h264_direction>(kind);
+      b->whole.direction = direction;
+      set(TypeOf(direction, direction), D_16x16);
+      std::fill_n(mb.i_sub_partition, 4, kSubPartition[direction]);
+      break;
+    }
+    case H264_B_IN_16x8:
+      return set_halves(b->half16x8, D_16x8);
+    case H264_B_IN_8x16:
+      return set_halves(b->half8x16, D_8x16);
+    case H264_B_IN_8x8:
+      set(B_8x8, D_8x8);
+      for (int i = 0; i < 4; ++i) mb.i_sub_partition[i] = kSubPartition[b->block8x8[i].direction];
+      break;
+    default:
+      set(B_DIRECT, mb.cache.i_direct_partition);
+  }
+}
+
+h264_b_kind Cheapest(const int32_t (&costs)[H264_B_KINDS]) {
+  return static_cast<h264_b_kind>(std::min_element(costs, std::end(costs)) - costs);
+}
+
+// Tries both ways of direct prediction, to learn which of them suits the picture. That of the slice
+// comes last, and stays. Returns whether it needs nothing more.
+bool TryBothWays(h264_t* h, h264_mb_analysis_b_t* b) {
+  bool skip = false;
+  b->b_direct_available = false;
+  for (int i = 0; i < 2; ++i) {
+    h->sh.b_direct_spatial_mv_pred ^= 1;
+    const bool predicted = b->b_direct_available;
+    bool changed = false;
+    b->b_direct_available = h264_mb_predict_mv_direct16x16(h, &changed);
+    if (!b->b_direct_available) {
+      skip = false;
+    } else if (changed || !predicted) {
+      h264_mb_mc(h);
+      skip = h264_macroblock_probe_skip(h, true);
+    }
+    h->stat.frame.i_direct_score[h->sh.b_direct_spatial_mv_pred] += skip;
+  }
+  return skip;
+}
+
+// Leaves the direct prediction in place, where there is one, and returns whether the macroblock is
+// skipped. *error: what a skipped macroblock would show; only where costs are measured.
+bool PredictDirect(h264_t* h, h264_mb_analysis_t* a, int* error) {
+  h264_mb_analysis_b_t* const b = a->b;
+  h264_mb_t& mb = h->mb;
+  mb.i_type = B_SKIP;
+  bool skip = false;
+  if (mb.b_direct_auto) {
+    skip = TryBothWays(h, b);
+  } else {
+    b->b_direct_available = h264_mb_predict_mv_direct16x16(h, nullptr);
+    if (b->b_direct_available) h264_mb_mc(h);
+  }
+  if (!b->b_direct_available) return false;
+  if (a->i_mbrd) {
+    *error = h264_ssd_mb(h);
+    // No other type takes fewer than 6 bits.
+    skip = *error <= (6 * int64_t{a->i_lambda2} + 128) >> 8;
+  } else if (!mb.b_direct_auto) {
+    b->b_try_skip = h264_macroblock_probe_skip(h, true);
+    skip = b->b_try_skip && mb.i_subpel_refine < 3;
+  }
+  mb.b_skip_mc = skip;
+  return skip;
+}
+
+void EstimateDirect(h264_t* h, h264_mb_analysis_t* a) {
   h264_mb_analysis_b_t* const b = a->b;
   const h264_mb_pic_t& pic = h->mb.pic;
-  b->i_cost_direct = a->i_lambda;
+  int total = a->i_lambda;
   for (int i = 0; i < 4; ++i) {
-    const int x = 8 * (i & 1);
-    const int y = 8 * (i >> 1);
-    const int cost = h->pixf.mbcmp[PIXEL_8x8](pic.p_fenc[0] + x + y * FENC_STRIDE, FENC_STRIDE,
-                                              pic.p_fdec[0] + x + y * FDEC_STRIDE, FDEC_STRIDE);
-    b->i_cost_direct += cost;
+    int cost = 0;
+    for (int plane = 0; plane < (h->mb.b_chroma_me ? 3 : 1); ++plane) {
+      const int side = plane ? 4 : 8;
+      const int x = side * (i & 1);
+      const int y = side * (i >> 1);
+      cost += h->pixf.mbcmp[plane ? PIXEL_4x4 : PIXEL_8x8](
+          pic.p_fenc[plane] + x + y * FENC_STRIDE, FENC_STRIDE,
+          pic.p_fdec[plane] + x + y * FDEC_STRIDE, FDEC_STRIDE);
+    }
+    total += cost;
     b->i_cost_direct8x8[i] = cost + a->i_lambda;
   }
+  b->estimate[H264_B_DIRECT] = total;
 }
 
-void Analyse16x16(h264_t* h, h264_mb_analysis_t* a) {
-  h264_part_t* const part = &a->b->whole;
-  h->mb.i_partition = D_16x16;
-  for (int list = 0; list < 2; ++list) {
-    h264_me_t* const m = &part->me[list];
-    h264_me_load(h, a, list, 0, PIXEL_16x16, 0, 0, m);
-    h264_mb_predict_mv_16x16(h, list, 0, m->mvp);
-    int16_t mvc[9][2];
-    int count = 0;
-    h264_mb_predict_mv_ref16x16(h, list, 0, mvc, &count);
-    h264_me_search(h, m, mvc, count);
-    h264_copy_mv(h->mb.mvr[list][0][h->mb.i_mb_xy], m->mv);
-  }
-  ChooseDirection(h, *a, kBits16x16, part);
-}
-
-int Analyse8x8(h264_t* h, h264_mb_analysis_t* a) {
-  h264_mb_analysis_b_t* const b = a->b;
-  h->mb.i_partition = D_8x8;
-  int cost = kBitsB8x8 * a->i_lambda;
-  for (int i = 0; i < 4; ++i) {
-    h264_part_t* const part = &b->block8x8[i];
+// Spends more on the vectors that were chosen. Returns the new cost.
+int RefineByEstimate(const h264_t* h, const h264_mb_analysis_t& a, int cost) {
+  if (h->mb.i_type == B_DIRECT) return cost;
+  const Parts parts = PartsOf(h->mb, a.b);
+  for (h264_part_t* part = parts.first; part < parts.first + parts.count; ++part) {
     for (int list = 0; list < 2; ++list) {
-      // Neighbours inside the macroblock count as if they had this list's vectors.
-      h264_macroblock_cache_ref<2, 2>(h, 2 * (i & 1), i & 2, list, 0);
-      Search(h, a, PIXEL_8x8, 4 * i, &b->whole.me[list].mv, 1, list, &part->me[list]);
-      h264_macroblock_cache_mv<2, 2>(h, 2 * (i & 1), i & 2, list, part->me[list].mv);
+      if (!h264_uses_list(part->direction, list)) continue;
+      h264_me_t* const m = &part->me[list];
+      const int before = m->cost;
+      h264_me_refine_qpel(h, m);
+      // What a vector gains alone, it needn't gain beside another.
+      const bool halves = h->mb.i_partition == D_16x8 || h->mb.i_partition == D_8x16;
+      if (part->direction != H264_FROM_BOTH && !halves) cost += m->cost - before;
     }
-    ChooseDirection(h, *a, kBits8x8, part);
-    if (b->b_direct_available && b->i_cost_direct8x8[i] < part->cost) {
-      part->cost = b->i_cost_direct8x8[i];
-      part->direction = H264_DIRECT;
-    }
-    cost += part->cost;
   }
   return cost;
 }
 
-int AnalyseHalves(h264_t* h, h264_mb_analysis_t* a, bool above, h264_part_t* halves) {
-  constexpr int kNoBits[3] = {0, 0, 1};
-  const h264_mb_analysis_b_t& b = *a->b;
-  h->mb.i_partition = above ? D_16x8 : D_8x16;
-  for (int list = 0; list < 2; ++list) h264_macroblock_cache_ref<4, 4>(h, 0, 0, list, 0);
-  int cost = 0;
-  for (int i = 0; i < 2; ++i) {
-    const int first = above ? 2 * i : i;
-    const int second = above ? 2 * i + 1 : i + 2;
-    for (int list = 0; list < 2; ++list) {
-      int16_t mvc[3][2];
-      h264_copy_mv(mvc[0], b.whole.me[list].mv);
-      h264_copy_mv(mvc[1], b.block8x8[first].me[list].mv);
-      h264_copy_mv(mvc[2], b.block8x8[second].me[list].mv);
-      Search(h, a, above ? PIXEL_16x8 : PIXEL_8x16, above ? 8 * i : 4 * i, mvc, 3, list,
-             &halves[i].me[list]);
-    }
-    ChooseDirection(h, *a, kNoBits, &halves[i]);
-    if (above) {
-      WritePart<4, 2>(h, 0, 2 * i, halves[i]);
-    } else {
-      WritePart<2, 4>(h, 2 * i, 0, halves[i]);
-    }
-    cost += halves[i].cost;
-  }
-  return cost + a->i_lambda * kBitsHalves[halves[0].direction][halves[1].direction];
-}
-
-void RefinePart(const h264_t* h, h264_part_t* part) {
-  for (int list = 0; list < 2; ++list) {
-    if (Uses(part->direction, list)) h264_me_refine_qpel(h, &part->me[list]);
+// What comes close is measured, unless it was before.
+void Measure(h264_t* h, h264_mb_analysis_t* a, int i_satd) {
+  h264_mb_analysis_b_t* const b = a->b;
+  const int64_t most = a->b_early_terminate ? int64_t{i_satd} * (17 + (h->mb.i_psy_rd > 0)) / 16 + 1
+                                            : int64_t{COST_MAX};
+  // The direct prediction is in place until the next one is made.
+  for (const h264_b_kind kind : {H264_B_DIRECT, H264_B_FROM_L0, H264_B_FROM_L1, H264_B_FROM_BOTH,
+                                 H264_B_IN_8x8, H264_B_IN_16x8, H264_B_IN_8x16}) {
+    const bool direct = kind == H264_B_DIRECT;
+    if (b->measured[kind] < COST_MAX) continue;
+    if (direct ? !b->b_direct_available : b->estimate[kind] >= std::min<int64_t>(most, COST_MAX))
+      continue;
+    SetKind(h, b, kind);
+    h264_analyse_update_cache(h, a);
+    h->mb.b_skip_mc = direct;
+    b->measured[kind] = h264_rd_cost_mb(h, a->i_lambda2);
+    h->mb.b_skip_mc = 0;
   }
 }
 
-struct Choice {
-  int type, partition, cost;
-  void Offer(int other_type, int other_partition, int other_cost) {
-    if (other_cost < cost) *this = {other_type, other_partition, other_cost};
-  }
-};
-
-void SetChoice(h264_t* h, const h264_mb_analysis_b_t& b, const Choice& choice) {
-  h->mb.i_type = choice.type;
-  h->mb.i_partition = choice.partition;
-  for (int i = 0; i < 4; ++i) h->mb.i_sub_partition[i] = kSubPartition[b.block8x8[i].direction];
-}
-
-void Refine(h264_t* h, h264_mb_analysis_b_t* b) {
+// Vectors of two lists, moved together.
+void RefinePairs(h264_t* h, h264_mb_analysis_b_t* b) {
   if (h->mb.i_type == B_DIRECT) return;
-  if (h->mb.i_partition == D_16x16) return RefinePart(h, &b->whole);
-  if (h->mb.i_partition == D_8x8) {
-    for (h264_part_t& part : b->block8x8) {
-      if (part.direction != H264_DIRECT) RefinePart(h, &part);
-    }
-    return;
+  const Parts parts = PartsOf(h->mb, b);
+  for (h264_part_t* part = parts.first; part < parts.first + parts.count; ++part) {
+    if (part->direction == H264_FROM_BOTH) h264_me_refine_bidir_satd(h, part->me);
   }
-  for (h264_part_t& part : h->mb.i_partition == D_16x8 ? b->half16x8 : b->half8x16)
-    RefinePart(h, &part);
 }
 
-// Whether the direct prediction, which is in place, needs nothing more.
-bool IsSkip(h264_t* h, const h264_mb_analysis_t& a) {
-  if (!a.b->b_direct_available) return false;
+void RefineByMeasure(h264_t* h, h264_mb_analysis_t* a, int cost) {
+  if (h->mb.i_type == B_DIRECT) return;
+  h264_analyse_update_cache(h, a);
+  const Parts parts = PartsOf(h->mb, a->b);
+  for (int i = 0; i < parts.count; ++i) {
+    h264_part_t* const part = &parts.first[i];
+    const int block = i * parts.step;
+    if (part->direction == H264_FROM_BOTH) {
+      h264_me_refine_bidir_rd(h, part->me, a->i_lambda2, block);
+    } else if (part->direction != H264_DIRECT) {
+      h264_me_t* const m = &part->me[part->direction];
+      if (parts.count == 1) m->cost = cost;
+      h264_me_refine_qpel_rd(h, m, a->i_lambda2, block, part->direction);
+    }
+  }
+}
+
+// The search has ended where the direct prediction points, and little is left to code.
+void SetSkip(h264_t* h) {
   h->mb.i_type = B_SKIP;
-  h->mb.i_partition = D_8x8;
-  if (a.i_mbrd == 0) return h264_macroblock_probe_skip(h, true);
-  // No other type takes fewer than 6 bits.
-  if (h264_rd_cost_mb(h, 0) > (6 * int64_t{a.i_lambda2} + 128) >> 8) return false;
-  return true;
+  h->mb.i_partition = h->mb.cache.i_direct_partition;
 }
 
 }  // namespace
 
-void h264_analyse_update_cache_b(h264_t* h, const h264_mb_analysis_b_t& b) {
-  const h264_mb_t& mb = h->mb;
+void h264_mb_cache_part(h264_t* h, int block, const h264_part_t& part) {
+  const int x = h264_block_x[block];
+  const int y = h264_block_y[block];
+  if (part.direction == H264_DIRECT) return h264_mb_load_mv_direct8x8(h, block / 4);
+  switch (part.me[0].i_pixel) {
+    case PIXEL_16x16:
+      return WritePart<4, 4>(h, x, y, part);
+    case PIXEL_16x8:
+      return WritePart<4, 2>(h, x, y, part);
+    case PIXEL_8x16:
+      return WritePart<2, 4>(h, x, y, part);
+    default:
+      return WritePart<2, 2>(h, x, y, part);
+  }
+}
+
+void h264_analyse_update_cache_b(h264_t* h, h264_mb_analysis_b_t* b) {
+  h264_mb_t& mb = h->mb;
   if (mb.i_type == B_SKIP || mb.i_type == B_DIRECT) {
     for (int i = 0; i < 4; ++i) h264_mb_load_mv_direct8x8(h, i);
-  } else if (mb.i_type == B_8x8) {
-    for (int i = 0; i < 4; ++i) {
-      if (b.block8x8[i].direction == H264_DIRECT) {
-        h264_mb_load_mv_direct8x8(h, i);
-      } else {
-        WritePart<2, 2>(h, 2 * (i & 1), i & 2, b.block8x8[i]);
-      }
-    }
-  } else if (mb.i_partition == D_16x16) {
-    WritePart<4, 4>(h, 0, 0, b.whole);
-  } else if (mb.i_partition == D_16x8) {
-    for (int i = 0; i < 2; ++i) WritePart<4, 2>(h, 0, 2 * i, b.half16x8[i]);
-  } else {
-    for (int i = 0; i < 2; ++i) WritePart<2, 4>(h, 2 * i, 0, b.half8x16[i]);
+    return;
   }
+  const Parts parts = PartsOf(mb, b);
+  for (int i = 0; i < parts.count; ++i) h264_mb_cache_part(h, i * parts.step, parts.first[i]);
 }
 
 void h264_macroblock_analyse_b(h264_t* h, h264_mb_analysis_t* a) {
   h264_mb_analysis_b_t* const b = a->b;
+  std::fill(std::begin(b->estimate), std::end(b->estimate), COST_MAX);
+  std::fill(std::begin(b->measured), std::end(b->measured), COST_MAX);
+  b->b_try_skip = false;
+  int skip_cost = COST_MAX;
   if (a->i_mbrd) h264_mb_init_fenc_cache(h);
-  b->b_direct_available = h264_mb_predict_mv_direct16x16(h);
-  h->mb.i_partition = D_8x8;
-  if (b->b_direct_available) {
-    h264_mb_mc(h);
-    if (IsSkip(h, *a)) {
-      constexpr int16_t kStill[2] = {};
-      for (int list = 0; list < 2; ++list) h264_copy_mv(h->mb.mvr[list][0][h->mb.i_mb_xy], kStill);
-      return;
-    }
-    h->mb.b_skip_mc = 0;
-    AnalyseDirect(h, a);
-  }
-
-  Analyse16x16(h, a);
-  const int type16x16 = TypeOf(b->whole.direction, b->whole.direction);
-  Choice best = {type16x16, D_16x16, b->whole.cost};
-  if (b->b_direct_available) best.Offer(B_DIRECT, D_8x8, b->i_cost_direct);
-  Choice others[3] = {};
-  int count = 0;
-  if (h->param.analyse.inter & H264_ANALYSE_BSUB16x16) {
-    others[count++] = {B_8x8, D_8x8, Analyse8x8(h, a)};
-    const int cost16x8 = AnalyseHalves(h, a, true, b->half16x8);
-    others[count++] = {TypeOf(b->half16x8[0].direction, b->half16x8[1].direction), D_16x8,
-                       cost16x8};
-    const int cost8x16 = AnalyseHalves(h, a, false, b->half8x16);
-    others[count++] = {TypeOf(b->half8x16[0].direction, b->half8x16[1].direction), D_8x16,
-                       cost8x16};
-  }
-  for (int i = 0; i < count; ++i) best.Offer(others[i].type, others[i].partition, others[i].cost);
-  SetChoice(h, *b, best);
-  if (a->i_mbrd == 0) {
-    Refine(h, b);
-    h264_mb_analyse_intra(h, a, best.cost);
-    h264_mb_choose_intra(h, *a, best.cost);
+  if (PredictDirect(h, a, &skip_cost)) {
+    for (int list = 0; list < 2; ++list) h264_mb_forget_vectors(h, list, 0);
     return;
   }
 
-  // What comes close is measured.
-  int satd = best.cost;
-  const int64_t most = a->b_early_terminate ? int64_t{satd} * 17 / 16 + 1 : int64_t{COST_MAX};
-  Choice measured = {best.type, best.partition, COST_MAX};
-  const auto measure = [&](const Choice& choice) {
-    if (choice.cost > most) return;
-    SetChoice(h, *b, choice);
-    h264_analyse_update_cache(h, a);
-    measured.Offer(choice.type, choice.partition, h264_rd_cost_mb(h, a->i_lambda2));
-  };
-  if (b->b_direct_available) measure({B_DIRECT, D_8x8, b->i_cost_direct});
-  measure({type16x16, D_16x16, b->whole.cost});
-  for (int i = 0; i < count; ++i) measure(others[i]);
-  SetChoice(h, *b, measured);
-  h264_mb_analyse_transform_rd(h, a, &satd, &measured.cost);
+  h->mb.b_skip_mc = 0;
+  if (b->b_direct_available) EstimateDirect(h, a);
+  if (h264_mb_analyse_inter_b16x16(h, a)) {
+    for (int list = 0; list < 2; ++list) h264_mb_forget_vectors(h, list, 1);
+    return SetSkip(h);
+  }
+  int satd = b->estimate[Cheapest(b->estimate)];
+  if (a->i_mbrd && a->b_early_terminate && b->estimate[H264_B_DIRECT] <= int64_t{satd} * 33 / 32) {
+    Measure(h, a, satd);
+    if (skip_cost < b->measured[Cheapest(b->measured)]) return SetSkip(h);
+  }
+  if (h->param.analyse.inter & H264_ANALYSE_BSUB16x16) {
+    h264_mb_analyse_inter_b8x8(h, a);
+    h264_mb_analyse_inter_b_halves(h, a, std::min(satd, b->estimate[H264_B_IN_8x8]));
+  }
+  h264_b_kind kind = Cheapest(b->estimate);
+  satd = b->estimate[kind];
+  SetKind(h, b, kind);
+  int cost = satd;
+  if (a->i_mbrd) {
+    Measure(h, a, satd);
+    kind = Cheapest(b->measured);
+    cost = b->measured[kind];
+    if (skip_cost <= cost) {
+      cost = skip_cost;
+      SetSkip(h);
+    } else {
+      SetKind(h, b, kind);
+      h264_mb_analyse_transform_rd(h, a, &satd, &cost);
+    }
+  } else {
+    cost = satd = RefineByEstimate(h, *a, cost);
+  }
+
+  const int32_t i_type = h->mb.i_type;
   const int32_t b_transform_8x8 = h->mb.b_transform_8x8;
-  h264_mb_analyse_intra(h, a, satd);
-  h264_intra_rd(h, a, static_cast<int>(std::min<int64_t>(int64_t{satd} * 17 / 16 + 1, COST_MAX)));
-  SetChoice(h, *b, measured);
-  h->mb.b_transform_8x8 = b_transform_8x8;
-  h264_mb_choose_intra(h, *a, measured.cost);
-  if (a->i_mbrd >= 2 && is_intra(h->mb.i_type)) h264_intra_rd_refine(h, a);
+  h264_mb_analyse_intra_beside(h, a, satd);
+  if (a->i_mbrd) {
+    h264_intra_rd(h, a, static_cast<int>(std::min<int64_t>(int64_t{satd} * 17 / 16 + 1, COST_MAX)));
+    h->mb.i_type = i_type;
+    if (i_type != B_SKIP) SetKind(h, b, kind);
+    if (i_type == B_SKIP) SetSkip(h);
+    h->mb.b_transform_8x8 = b_transform_8x8;
+  }
+  h264_mb_choose_intra(h, *a, cost);
+  if (is_intra(h->mb.i_type)) {
+    if (a->i_mbrd >= 2) h264_intra_rd_refine(h, a);
+    return;
+  }
+  if (h->mb.i_type == B_SKIP) return;
+  if (h->mb.i_subpel_refine >= 5) RefinePairs(h, b);
+  if (a->i_mbrd >= 2) RefineByMeasure(h, a, cost);
 }
 
 }  // namespace OrvanRTC

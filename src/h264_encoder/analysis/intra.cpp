@@ -14,6 +14,10 @@ namespace {
 
 // Bits of a 16x16 or chroma mode in the stream.
 int ModeBits(int mode) { return bs_size_ue(static_cast<uint32_t>(mode)); }
+// In B pictures intra types are far down the list.
+int TypeCost(const h264_t* h, const h264_mb_analysis_t& a) {
+  return h->sh.i_type == SLICE_TYPE_B ? 9 * a.i_lambda : 0;
+}
 
 enum Thoroughness { kShortcuts, kUntilPerfect, kEveryMode };
 
@@ -94,7 +98,7 @@ void Analyse16x16(h264_t* h, h264_mb_analysis_t* a, int limit) {
   } else {
     for (const int mode : modes) offer(cost_of(mode), mode);
   }
-  a->i_satd_i16x16 = best.cost;
+  a->i_satd_i16x16 = best.cost + TypeCost(h, *a);
   a->i_predict16x16 = best.mode;
 }
 
@@ -104,7 +108,7 @@ int Analyse8x8(h264_t* h, h264_mb_analysis_t* a, int limit) {
   const bool satd = h->pixf.mbcmp[PIXEL_8x8] == h->pixf.satd[PIXEL_8x8];
   const h264_pixel_cmp_t metric = satd ? h->pixf.sa8d[PIXEL_8x8] : h->pixf.mbcmp[PIXEL_8x8];
   alignas(32) uint8_t edge[36];
-  int cost = 4 * a->i_lambda;
+  int cost = 4 * a->i_lambda + TypeCost(h, *a);
   h->mb.i_cbp_luma = 0;
   for (int i = 0; i < 4; ++i) {
     const int x = i & 1;
@@ -144,7 +148,7 @@ int Analyse8x8(h264_t* h, h264_mb_analysis_t* a, int limit) {
 
 void Analyse4x4(h264_t* h, h264_mb_analysis_t* a, int limit) {
   // Many small modes cost more than their bits say.
-  int cost = 40 * a->i_lambda;
+  int cost = 40 * a->i_lambda + TypeCost(h, *a);
   h->mb.i_cbp_luma = 0;
   for (int i = 0; i < 16; ++i) {
     const int x = 4 * h264_block_x[i];

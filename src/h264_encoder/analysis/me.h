@@ -49,7 +49,12 @@ void h264_me_refine_qpel_refdupe(const h264_t* h, h264_me_t* m, int* threshold);
 void h264_me_refine_qpel(const h264_t* h, h264_me_t* m);
 // The same by measured costs, for the partition that starts at a 4x4 block. Its vector goes to the
 // cache.
-void h264_me_refine_qpel_rd(h264_t* h, h264_me_t* m, int lambda2, int block);
+void h264_me_refine_qpel_rd(h264_t* h, h264_me_t* m, int lambda2, int block, int list = 0);
+
+// Both vectors of a block that is predicted from both lists; only the vectors are new then. By
+// measured costs, they also go to the cache.
+void h264_me_refine_bidir_satd(h264_t* h, h264_me_t (&me)[2]);
+void h264_me_refine_bidir_rd(h264_t* h, h264_me_t (&me)[2], int lambda2, int block);
 
 }  // namespace OrvanRTC
 

@@ -3,7 +3,7 @@
 #include <cstdlib>
 
 #include "h264_encoder/analysis/me.h"
-#include "h264_encoder/macroblock/macroblock_cache.h"
+#include "h264_encoder/analysis/partition.h"
 #include "h264_encoder/macroblock/prediction.h"
 #include "h264_encoder/measure/rd_cost.h"
 
@@ -18,16 +18,14 @@ constexpr int8_t kSquare[8][2] = {{0, -1},  {0, 1},  {-1, 0}, {1, 0},
 
 class Refinement {
  public:
-  Refinement(h264_t* h, h264_me_t* m, int lambda2, int block)
-      : h_(h), m_(m), lambda2_(lambda2), block_(block) {}
+  Refinement(h264_t* h, h264_me_t* m, int lambda2, int block, int list)
+      : h_(h), m_(m), lambda2_(lambda2), block_(block), list_(list) {}
 
   void Run();
 
  private:
-  void Predict(int x, int y) const;
   // Whether the vector is the best now.
   bool Try(int x, int y);
-  void WriteVector(int x, int y, bool whole) const;
   bool NearEdge(int steps) const {
     const h264_mb_t& mb = h_->mb;
     return y_ < mb.mv_min_spel[1] + steps || y_ > mb.mv_max_spel[1] - steps ||
@@ -47,28 +45,12 @@ class Refinement {
   h264_me_t* const m_;
   const int lambda2_;
   const int block_;
+  const int list_;
   int x_ = 0, y_ = 0;
   uint64_t cost_ = COST_MAX64;
   int estimate_ = COST_MAX;  // the best so far
   int avoid_x_ = 0, avoid_y_ = 0;
 };
-
-void Refinement::WriteVector(int x, int y, bool whole) const {
-  const int16_t mv[2] = {static_cast<int16_t>(x), static_cast<int16_t>(y)};
-  const int column = h264_block_x[block_];
-  const int row = h264_block_y[block_];
-  if (!whole) {
-    h264_macroblock_cache_mv<1, 1>(h_, column, row, 0, mv);
-  } else if (m_->i_pixel == PIXEL_16x16) {
-    h264_macroblock_cache_mv<4, 4>(h_, column, row, 0, mv);
-  } else if (m_->i_pixel == PIXEL_16x8) {
-    h264_macroblock_cache_mv<4, 2>(h_, column, row, 0, mv);
-  } else if (m_->i_pixel == PIXEL_8x16) {
-    h264_macroblock_cache_mv<2, 4>(h_, column, row, 0, mv);
-  } else {
-    h264_macroblock_cache_mv<2, 2>(h_, column, row, 0, mv);
-  }
-}
 
 bool Refinement::Try(int x, int y) {
   const int width = h264_pixel_width[m_->i_pixel];
@@ -80,7 +62,8 @@ bool Refinement::Try(int x, int y) {
   estimate_ = std::min(estimate_, estimate);
   if (estimate > estimate_ + (estimate_ >> 4)) return false;
 
-  WriteVector(x, y, false);
+  const int16_t mv[2] = {static_cast<int16_t>(x), static_cast<int16_t>(y)};
+  h264_mb_cache_mv(h_, PIXEL_4x4, block_, list_, mv);
   h_->mc.mc_chroma(Fdec(1), Fdec(2), FDEC_STRIDE, m_->p_fref_chroma, m_->i_stride, x, y, width / 2,
                    height / 2);
   for (int plane = 1; plane < 3; ++plane) {
@@ -101,7 +84,7 @@ void Refinement::Run() {
   h264_mb_t& mb = h_->mb;
   // The first half may have moved since.
   if (m_->i_pixel != PIXEL_16x16 && block_ != 0)
-    h264_mb_predict_mv(h_, 0, block_, h264_pixel_width[m_->i_pixel] / 4, m_->mvp);
+    h264_mb_predict_mv(h_, list_, block_, h264_pixel_width[m_->i_pixel] / 4, m_->mvp);
   mb.b_skip_mc = 1;
   x_ = m_->mv[0];
   y_ = m_->mv[1];
@@ -146,14 +129,15 @@ void Refinement::Run() {
   m_->mv[0] = static_cast<int16_t>(x_);
   m_->mv[1] = static_cast<int16_t>(y_);
   m_->cost = static_cast<int32_t>(std::min<uint64_t>(cost_, COST_MAX));
-  WriteVector(x_, y_, true);
+  h264_mb_cache_mv(h_, m_->i_pixel, block_, list_, m_->mv);
+  h264_mb_cache_mvd(h_, m_->i_pixel, block_, list_, m_->mv, m_->mvp);
   mb.b_skip_mc = 0;
 }
 
 }  // namespace
 
-void h264_me_refine_qpel_rd(h264_t* h, h264_me_t* m, int lambda2, int block) {
-  Refinement(h, m, lambda2, block).Run();
+void h264_me_refine_qpel_rd(h264_t* h, h264_me_t* m, int lambda2, int block, int list) {
+  Refinement(h, m, lambda2, block, list).Run();
 }
 
 }  // namespace OrvanRTC

@@ -79,7 +79,8 @@ struct h264_frame_stat_t {
   int32_t i_mb_count[H264_MB_TYPES];
   int32_t i_mb_partition[H264_MB_PARTITIONS];  // in 8x8 blocks
   int32_t i_mb_count_8x8dct;
-  int32_t i_rows_again;                     // rows coded a second time
+  int32_t i_direct_score[2];  // macroblocks that temporal and spatial direct mode let skip
+  int32_t i_rows_again;       // rows coded a second time
   int32_t i_mb_count_ref[2][H264_REF_MAX];  // in 8x8 blocks, where there is more than one
 };
 
@@ -92,6 +93,7 @@ struct h264_stat_t {
   int64_t i_mb_count_8x8dct[3];
   int64_t i_mb_count_ref[3][2][H264_REF_MAX];
   int64_t i_rows_again;
+  int32_t i_direct_score[2];  // of late
   h264_frame_stat_t frame;
 };
 

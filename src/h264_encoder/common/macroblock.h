@@ -156,6 +156,7 @@ struct h264_mb_cache_t {
   // What a macroblock of a B picture gets without a word, by list and 8x8 block.
   int16_t direct_mv[2][4][2];
   int8_t direct_ref[2][4];
+  int32_t i_direct_partition;
   int32_t i_neighbour_transform_size;  // neighbours with the 8x8 transform
   int32_t i_neighbour_skip;            // neighbours that are not skipped
   int32_t i_cbp_top;                   // -1: none, as the next
@@ -247,7 +248,8 @@ struct h264_mb_t {
   // 1: intra analysis left reconstruction and flags of all blocks but the last; 2: coefficients
   // too.
   int32_t i_skip_intra;
-  int32_t b_skip_mc;  // the prediction is in place
+  int32_t b_skip_mc;      // the prediction is in place
+  int32_t b_direct_auto;  // Both kinds of direct prediction are tried, for the pictures to come.
 
   // For measured costs, where they are wanted. Lambdas stay while the QP is searched.
   int32_t b_deblock_rdo;

@@ -72,6 +72,12 @@ enum h264_me_method : int32_t {
   H264_ME_TESA = 4,
 };
 constexpr int32_t H264_WEIGHTED_SMART = 2;  // references may stand in the list with several weights
+enum h264_direct_mode : int32_t {
+  H264_DIRECT_NONE = 0,
+  H264_DIRECT_SPATIAL = 1,
+  H264_DIRECT_TEMPORAL = 2,
+  H264_DIRECT_AUTO = 3,
+};
 enum h264_cqm_preset : int32_t { H264_CQM_FLAT = 0, H264_CQM_JVT = 1, H264_CQM_CUSTOM = 2 };
 enum h264_aq_mode : int32_t {
   H264_AQ_NONE = 0,
@@ -178,7 +184,7 @@ struct h264_param_analyse_t {
   int32_t b_transform_8x8;
   int32_t i_weighted_pred;  // 0 off, 1 simple, 2 smart
   int32_t b_weighted_bipred;
-  int32_t i_direct_mv_pred;
+  int32_t i_direct_mv_pred;  // h264_direct_mode
   int32_t i_chroma_qp_offset;
   int32_t i_me_method;
   int32_t i_me_range;

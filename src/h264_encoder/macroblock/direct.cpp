@@ -96,17 +96,35 @@ bool PredictSpatial(h264_t* h) {
 
 }  // namespace
 
-bool h264_mb_predict_mv_direct16x16(h264_t* h) {
-  if (h->param.analyse.i_direct_mv_pred == 0) return false;
+bool h264_mb_predict_mv_direct16x16(h264_t* h, bool* changed) {
+  if (h->param.analyse.i_direct_mv_pred == H264_DIRECT_NONE) return false;
   if (!(h->sh.b_direct_spatial_mv_pred ? PredictSpatial(h) : PredictTemporal(h))) return false;
   h264_mb_cache_t& cache = h->mb.cache;
+  // Pairs of 8x8 blocks that differ.
+  bool across = false;
+  bool along = false;
+  if (changed) *changed = false;
   for (int list = 0; list < 2; ++list) {
+    const auto differ = [&](int a, int b) {
+      return cache.ref[list][h264_scan8[4 * a]] != cache.ref[list][h264_scan8[4 * b]] ||
+             h264_pack_mv(cache.mv[list][h264_scan8[4 * a]]) !=
+                 h264_pack_mv(cache.mv[list][h264_scan8[4 * b]]);
+    };
+    across |= differ(0, 1) || differ(2, 3);
+    along |= differ(0, 2) || differ(1, 3);
     for (int i8 = 0; i8 < 4; ++i8) {
       const int entry = h264_scan8[4 * i8];
-      h264_copy_mv(cache.direct_mv[list][i8], cache.mv[list][entry]);
+      int16_t* const mv = cache.direct_mv[list][i8];
+      if (changed) {
+        *changed |= cache.direct_ref[list][i8] != cache.ref[list][entry] ||
+                    h264_pack_mv(mv) != h264_pack_mv(cache.mv[list][entry]);
+      }
+      h264_copy_mv(mv, cache.mv[list][entry]);
       cache.direct_ref[list][i8] = cache.ref[list][entry];
     }
   }
+  cache.i_direct_partition = across ? (along ? D_8x8 : D_8x16) : along ? D_16x8 : D_16x16;
+  h->mb.i_partition = cache.i_direct_partition;
   return true;
 }
 

@@ -499,11 +499,14 @@ void h264_macroblock_thread_init(h264_t* h) {
   h264_mb_t& mb = h->mb;
   mb.i_me_method = h->param.analyse.i_me_method;
   mb.i_subpel_refine = h->param.analyse.i_subpel_refine;
-  mb.b_chroma_me =
-      h->param.analyse.b_chroma_me && h->sh.i_type == SLICE_TYPE_P && mb.i_subpel_refine >= 5;
+  const bool both = h->sh.i_type == SLICE_TYPE_B;
+  // What these levels add to the ones below comes a level later in B pictures.
+  if (both && (mb.i_subpel_refine == 6 || mb.i_subpel_refine == 8)) --mb.i_subpel_refine;
+  mb.b_chroma_me = h->param.analyse.b_chroma_me && h->sh.i_type != SLICE_TYPE_I &&
+                   mb.i_subpel_refine >= (both ? 9 : 5);
   const bool measures = h->param.analyse.b_psy && mb.i_subpel_refine >= 6;
   mb.i_psy_rd = measures ? static_cast<int>(h->param.analyse.f_psy_rd * 256 + 0.5f) : 0;
-  mb.b_dct_decimate = h->param.analyse.b_dct_decimate && h->sh.i_type != SLICE_TYPE_I;
+  mb.b_dct_decimate = both || (h->param.analyse.b_dct_decimate && h->sh.i_type != SLICE_TYPE_I);
   mb.i_mb_prev_xy = -1;
 }
 

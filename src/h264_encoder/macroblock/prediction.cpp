@@ -256,11 +256,11 @@ void h264_mb_predict_mv_ref16x16(const h264_t* h, int list, int ref, int16_t mvc
   add(mvr[mb.i_mb_topright_xy]);
 
   // How the same place moved in the picture before, by the time that has passed.
-  const h264_frame_t* const reference = h->fref[0][0];
-  if (reference->i_ref[0] > 0) {
-    const int scale = (h->fdec->i_poc - h->fref[list][ref]->i_poc) * reference->inv_ref_poc;
+  const h264_frame_t* const before = h->fref[0][0];
+  if (before->i_ref[0] > 0) {
+    const int scale = (h->fdec->i_poc - h->fref[list][ref]->i_poc) * before->inv_ref_poc;
     const auto add_scaled = [&](int xy) {
-      const int16_t* const mv = reference->mv16x16[xy];
+      const int16_t* const mv = before->mv16x16[xy];
       const int16_t scaled[2] = {static_cast<int16_t>((mv[0] * scale + 128) >> 8),
                                  static_cast<int16_t>((mv[1] * scale + 128) >> 8)};
       add(scaled);

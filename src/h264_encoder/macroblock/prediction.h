@@ -19,8 +19,9 @@ void h264_mb_predict_mv_16x16(const h264_t* h, int list, int ref, int16_t mvp[2]
 void h264_mb_predict_mv_pskip(const h264_t* h, int16_t mv[2]);
 
 // Direct mode: references and vectors that follow from the neighbours or from the next reference.
-// Fills the cache. False when the macroblock can't have it.
-bool h264_mb_predict_mv_direct16x16(h264_t* h);
+// Fills the cache, and sets the partition. False when the macroblock can't have it. *changed, if
+// wanted: whether it differs from the last result.
+bool h264_mb_predict_mv_direct16x16(h264_t* h, bool* changed);
 // Into the cache again, for one 8x8 block.
 void h264_mb_load_mv_direct8x8(h264_t* h, int i8);
 

@@ -91,7 +91,7 @@ void Deblock(h264_t* h) {
                                      .qp = mb.i_qp,
                                      .chroma_qp = mb.i_chroma_qp,
                                      .transform_8x8 = mb.b_transform_8x8 != 0,
-                                     .b_slice = false,
+                                     .b_slice = h->sh.i_type == SLICE_TYPE_B,
                                      .non_zero_count = mb.cache.non_zero_count,
                                      .ref = mb.cache.ref,
                                      .mv = mb.cache.mv,
@@ -101,13 +101,18 @@ void Deblock(h264_t* h) {
 
 }  // namespace
 
+int h264_ssd_mb(h264_t* h) {
+  return static_cast<int>(std::min<int64_t>(
+      LumaError(h, PIXEL_16x16, 0, 0) + WeightedChromaError(h, PIXEL_8x8, 0, 0), COST_MAX));
+}
+
 int h264_rd_cost_mb(h264_t* h, int lambda2) {
   h264_mb_t& mb = h->mb;
   const int32_t b_transform_8x8 = mb.b_transform_8x8;
   const int32_t i_type = mb.i_type;
   h264_macroblock_encode(h);
   if (mb.b_deblock_rdo) Deblock(h);
-  const int64_t error = LumaError(h, PIXEL_16x16, 0, 0) + WeightedChromaError(h, PIXEL_8x8, 0, 0);
+  const int64_t error = h264_ssd_mb(h);
   const int64_t size = is_skip(mb.i_type) ? 256 : h264_macroblock_size(h);
   mb.b_transform_8x8 = b_transform_8x8;
   mb.i_type = i_type;

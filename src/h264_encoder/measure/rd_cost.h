@@ -14,6 +14,8 @@ constexpr uint64_t COST_MAX64 = uint64_t{1} << 60;
 
 // The macroblock as h->mb describes it, at most COST_MAX.
 int h264_rd_cost_mb(h264_t* h, int lambda2);
+// The error alone, of what the reconstruction holds.
+int h264_ssd_mb(h264_t* h);
 
 // Parts of it, in 1/256 of that; to be compared with each other only. The prediction of the inter
 // partition, which starts at 8x8 block i8, has to be in place.

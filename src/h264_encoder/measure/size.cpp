@@ -32,15 +32,22 @@ int64_t h264_macroblock_size(h264_t* h) {
 
 int64_t h264_partition_size(h264_t* h, int i8, int i_pixel) {
   const bool chroma = h->mb.i_cbp_chroma != 0;
+  const bool both = h->sh.i_type == SLICE_TYPE_B;
+  const auto uses = [&](int list) {
+    return both ? h264_b_block_uses(h->mb.i_sub_partition[i8], list) : list == 0;
+  };
   if (h->pps.b_cabac) {
     CabacCounter counter(h->cabac);
-    if (i_pixel == PIXEL_16x8) {
-      cabac::WriteVector<4, 2>(h, &counter, 4 * i8);
-    } else if (i_pixel == PIXEL_8x16) {
-      cabac::WriteVector<2, 4>(h, &counter, 4 * i8);
-    } else {
-      counter.Decide(cabac::kSubMbTypeP, 1);
-      cabac::WriteVector<2, 2>(h, &counter, 4 * i8);
+    if (i_pixel == PIXEL_8x8 && !both) counter.Decide(cabac::kSubMbTypeP, 1);
+    for (int list = 0; list < 2; ++list) {
+      if (!uses(list)) continue;
+      if (i_pixel == PIXEL_16x8) {
+        cabac::WriteVector<4, 2>(h, &counter, 4 * i8, list);
+      } else if (i_pixel == PIXEL_8x16) {
+        cabac::WriteVector<2, 4>(h, &counter, 4 * i8, list);
+      } else {
+        cabac::WriteVector<2, 2>(h, &counter, 4 * i8, list);
+      }
     }
     ForQuadrants(i8, i_pixel, [&](int i) {
       cabac::WriteQuadrant(h, &counter, i);
@@ -51,8 +58,10 @@ int64_t h264_partition_size(h264_t* h, int i8, int i_pixel) {
     return counter.size();
   }
   CavlcCounter counter;
-  if (i_pixel == PIXEL_8x8) counter.Put(1, 1);
-  cavlc::WriteVector(h, &counter, 4 * i8, i_pixel == PIXEL_16x8 ? 4 : 2);
+  if (i_pixel == PIXEL_8x8 && !both) counter.Put(1, 1);
+  for (int list = 0; list < 2; ++list) {
+    if (uses(list)) cavlc::WriteVector(h, &counter, 4 * i8, i_pixel == PIXEL_16x8 ? 4 : 2, list);
+  }
   ForQuadrants(i8, i_pixel, [&](int i) {
     if (h->mb.b_transform_8x8) cavlc::SplitLargeBlock(h, i);
     cavlc::WriteQuadrant(h, &counter, i);

@@ -45,8 +45,7 @@ bool IsBadPreset(const h264_param_t& param) {
 bool IsSupported(const h264_param_t& param) {
   const h264_param_analyse_t& analyse = param.analyse;
   const h264_param_rc_t& rc = param.rc;
-  const bool types = (param.i_frame_reference == 1 || param.i_bframe == 0) &&
-                     analyse.i_direct_mv_pred <= 2 && !param.b_intra_refresh && !param.b_open_gop;
+  const bool types = !param.b_intra_refresh && !param.b_open_gop;
   const bool tools = analyse.i_subpel_refine >= 1;
   const bool rate = !rc.b_stat_read && !rc.b_stat_write && !rc.b_filler && param.i_nal_hrd == 0;
   const bool stream = !param.b_pulldown && !param.b_pic_struct && !param.b_fake_interlaced &&
@@ -269,7 +268,8 @@ int h264_validate_parameters(h264_t* h, int b_open) {
   Clamp(&param.i_bframe_bias, -90, 100);
   Clamp(&param.i_bframe_pyramid, 0, param.i_bframe > 1 ? 2 : 0);
   Clamp(&param.i_bframe_adaptive, 0, int32_t{H264_B_ADAPT_TRELLIS});
-  Clamp(&param.analyse.i_direct_mv_pred, 0, 3);
+  Clamp(&param.analyse.i_direct_mv_pred, int32_t{H264_DIRECT_NONE},
+        int32_t{param.analyse.i_subpel_refine > 0 ? H264_DIRECT_AUTO : H264_DIRECT_SPATIAL});
   if (param.i_bframe == 0) {
     param.i_bframe_adaptive = 0;
     param.i_bframe_pyramid = 0;

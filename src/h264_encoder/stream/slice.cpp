@@ -354,6 +354,13 @@ void AddToTotals(h264_t* h, int size) {
     for (int i = 0; i < H264_REF_MAX; ++i)
       stat.i_mb_count_ref[type][list][i] += stat.frame.i_mb_count_ref[list][i];
   }
+  if (type != SLICE_TYPE_B) return;
+  // The latest pictures count most.
+  const bool many = stat.i_direct_score[0] + stat.i_direct_score[1] > h->mb.i_mb_count;
+  for (int i = 0; i < 2; ++i) {
+    if (many) stat.i_direct_score[i] = stat.i_direct_score[i] * 9 / 10;
+    stat.i_direct_score[i] += stat.frame.i_direct_score[i];
+  }
 }
 
 }  // namespace

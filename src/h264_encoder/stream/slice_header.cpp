@@ -29,6 +29,17 @@ void OrderReferences(const h264_t* h, int list, h264_slice_header_t* sh) {
   }
 }
 
+void ChooseDirectMode(h264_t* h) {
+  const int wanted = h->param.analyse.i_direct_mv_pred;
+  const int32_t(&score)[2] = h->stat.i_direct_score;
+  // Temporal prediction shares out how the next picture moved, which has to be from the same one.
+  const h264_frame_t* const next = h->fref[1][0];
+  const bool shared = next->i_ref[0] == 0 || next->i_ref_poc[0] == h->fref[0][0]->i_poc;
+  h->mb.b_direct_auto = shared && wanted == H264_DIRECT_AUTO;
+  h->sh.b_direct_spatial_mv_pred =
+      !shared || (wanted == H264_DIRECT_AUTO ? score[1] > score[0] : wanted == H264_DIRECT_SPATIAL);
+}
+
 int DeblockingIdc(const h264_t* h, int qp) {
   const int lowest_offset =
       std::min(h->param.i_deblocking_filter_alphac0, h->param.i_deblocking_filter_beta);
@@ -118,7 +129,7 @@ void h264_slice_init(h264_t* h, int i_nal_type, int i_global_qp) {
       !idr && (sh->i_num_ref_idx_l0_active != h->pps.i_num_ref_idx_l0_default_active ||
                sh->i_num_ref_idx_l1_active != h->pps.i_num_ref_idx_l1_default_active);
   for (int list = 0; list < 2; ++list) OrderReferences(h, list, sh);
-  sh->b_direct_spatial_mv_pred = h->param.analyse.i_direct_mv_pred == 1;
+  if (h->i_ref[1] > 0) ChooseDirectMode(h);
 
   sh->i_cabac_init_idc = h->param.i_cabac_init_idc;
   sh->i_qp = std::min(i_global_qp, QP_MAX_SPEC);
