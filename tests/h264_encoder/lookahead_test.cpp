@@ -10,7 +10,7 @@
 
 #include "h264_encoder/control/encoder.h"
 #include "h264_encoder/control/ratecontrol.h"
-#include "tools/h264_judge/trial.h"
+#include "tests/h264_encoder/record_trial.h"
 
 namespace OrvanRTC {
 namespace {
@@ -21,17 +21,15 @@ constexpr int kHeight = 80;
 using Film = std::function<DrawnPicture(int)>;
 using Look = std::function<void(const h264_t&, const h264_picture_t& out, int size)>;
 
+// A constant quality, with all that looks ahead as it comes.
 h264_param_t Record() {
-  h264_param_t param;
-  h264_param_default(&param);
+  h264_param_t usual;
+  h264_param_default(&usual);
+  h264_param_t param = TrialRecord();
   param.i_width = kWidth;
   param.i_height = kHeight;
-  param.i_fps_num = 15;
-  param.b_vfr_input = 0;
-  param.i_frame_reference = 1;
-  param.analyse.i_subpel_refine = 2;
-  param.analyse.i_trellis = 0;
-  param.analyse.i_weighted_pred = 1;
+  param.i_scenecut_threshold = usual.i_scenecut_threshold;
+  param.rc = usual.rc;
   return param;
 }
 
@@ -39,21 +37,19 @@ Film Drawn(const char* name) {
   return [clip = DrawnClip(name, kWidth, kHeight)](int i) { return clip.Draw(i); };
 }
 
-// Looks at each picture when it has been coded, and returns how many there were.
-int Code(const h264_param_t& param, const Film& film, int pictures, const Look& look) {
+// Looks at each picture when it has been coded, and returns how many there were. `wanted` may give
+// some of them a type.
+int Code(const h264_param_t& param, const Film& film, int pictures, const Look& look,
+         const std::map<int, int>& wanted = {}) {
   h264_t* const h = h264_encoder_open(param);
   EXPECT_NE(h, nullptr);
   if (!h) return 0;
   int coded = 0;
   for (int i = 0;; ++i) {
     DrawnPicture source = film(std::min(i, pictures - 1));
-    h264_picture_t picture = {};
+    h264_picture_t picture = PictureOf(&source);
     picture.i_pts = i;
-    picture.img.i_csp = H264_CSP_I420;
-    for (int k = 0; k < 3; ++k) {
-      picture.img.plane[k] = source.plane[k].data();
-      picture.img.i_stride[k] = k ? kWidth / 2 : kWidth;
-    }
+    if (wanted.contains(i)) picture.i_type = wanted.at(i);
     h264_nal_t* nal;
     int nals;
     h264_picture_t out = {};
@@ -73,11 +69,14 @@ int Code(const h264_param_t& param, const Film& film, int pictures, const Look& 
   return coded;
 }
 
-std::string Types(const h264_param_t& param, const Film& film, int pictures) {
+// As shown: I for an IDR picture, i for another intra one, b for a B picture that others refer to.
+std::string Types(const h264_param_t& param, const Film& film, int pictures,
+                  const std::map<int, int>& wanted = {}) {
   std::string types(pictures, '-');
-  Code(param, film, pictures, [&types](const h264_t&, const h264_picture_t& out, int) {
+  const Look look = [&types](const h264_t&, const h264_picture_t& out, int) {
     types[out.i_pts] = "?IiPbB"[out.i_type];
-  });
+  };
+  Code(param, film, pictures, look, wanted);
   return types;
 }
 
@@ -168,6 +167,31 @@ TEST(H264Lookahead, WhatStaysIsWorthMoreThanWhatMoves) {
   }
 }
 
+TEST(H264Lookahead, KeepsToTheIntervalAndToWhatTheCallerWants) {
+  const Film still = Drawn("still");
+  h264_param_t param = Record();
+  param.i_bframe = 2;
+  param.i_keyint_max = 10;
+  param.i_keyint_min = 4;
+  const std::map<int, int> wanted = {{3, H264_TYPE_IDR},
+                                     {5, H264_TYPE_I},
+                                     {7, H264_TYPE_P},
+                                     {9, H264_TYPE_BREF},
+                                     {11, H264_TYPE_KEYFRAME}};
+  for (const int adaptive : {H264_B_ADAPT_NONE, H264_B_ADAPT_FAST, H264_B_ADAPT_TRELLIS}) {
+    param.i_bframe_adaptive = adaptive;
+    for (const int lookahead : {0, 15}) {
+      param.rc.i_lookahead = lookahead;
+      EXPECT_EQ(Types(param, still, 24), "IBbPBbPBbPIBbPBbPBbPIBbP") << adaptive << lookahead;
+      const std::string types = Types(param, still, 24, wanted);
+      // The next interval counts from the last key picture.
+      for (const auto& [i, type] :
+           std::map<int, char>{{3, 'I'}, {5, 'i'}, {7, 'P'}, {9, 'b'}, {11, 'I'}, {21, 'I'}})
+        EXPECT_EQ(types[i], type) << types << " " << i;
+    }
+  }
+}
+
 TEST(H264Lookahead, PlacesBPicturesWhereTheyPayOff) {
   for (const int adaptive : {H264_B_ADAPT_FAST, H264_B_ADAPT_TRELLIS}) {
     h264_param_t param = Record();
@@ -183,6 +207,54 @@ TEST(H264Lookahead, PlacesBPicturesWhereTheyPayOff) {
     const auto resting = count_b(0);
     EXPECT_GT(resting, 25) << adaptive;
     EXPECT_LT(count_b(8), resting * 2 / 3) << adaptive;
+  }
+}
+
+// A decoder that gets its bits at a constant rate has each picture in time.
+TEST(H264Lookahead, NeverEmptiesTheBuffer) {
+  constexpr int kPictures = 90;
+  const struct {
+    int rc_method;
+    int kbps;
+    int max_kbps;
+    int buffer_kbit;
+    int lookahead;
+  } kCases[] = {
+      {H264_RC_ABR, 200, 200, 200, 0},  {H264_RC_ABR, 200, 200, 60, 0},
+      {H264_RC_ABR, 200, 200, 60, 20},  {H264_RC_ABR, 200, 200, 600, 20},
+      {H264_RC_ABR, 200, 400, 100, 20}, {H264_RC_ABR, 200, 400, 100, 0},
+      {H264_RC_CRF, 0, 150, 50, 20},    {H264_RC_CRF, 0, 150, 50, 0},
+  };
+  for (const char* const clip : {"pan", "cut"}) {
+    for (const auto& c : kCases) {
+      SCOPED_TRACE(std::string(clip) + " " + std::to_string(&c - kCases));
+      h264_param_t param = Record();
+      param.i_bframe = 2;
+      param.rc.i_rc_method = c.rc_method;
+      param.rc.f_rf_constant = 3;  // More than the rate allows.
+      param.rc.i_bitrate = c.kbps;
+      param.rc.i_vbv_max_bitrate = c.max_kbps;
+      param.rc.i_vbv_buffer_size = c.buffer_kbit;
+      param.rc.i_lookahead = c.lookahead;
+      const double refill = 1000.0 * c.max_kbps / param.i_fps_num;
+      const double size = 1000.0 * c.buffer_kbit;
+      double fill = 0.9 * size;
+      double least = fill;
+      int64_t bits = 0;
+      const int coded =
+          Code(param, Drawn(clip), kPictures, [&](const h264_t&, const h264_picture_t&, int bytes) {
+            fill -= 8 * bytes;
+            bits += 8 * bytes;
+            least = std::min(least, fill);
+            fill = std::min(fill + refill, size);
+          });
+      EXPECT_EQ(coded, kPictures);
+      EXPECT_GT(least, 0);
+      const double kbps = static_cast<double>(bits) / 1000 * param.i_fps_num / kPictures;
+      const int wanted = c.kbps ? c.kbps : c.max_kbps;
+      EXPECT_GT(kbps, 0.85 * wanted);
+      EXPECT_LT(kbps, 1.15 * wanted);
+    }
   }
 }
 

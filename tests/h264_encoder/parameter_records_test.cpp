@@ -308,6 +308,7 @@ TEST(H264ParameterRecords, KeepTheLimitsOfSlices) {
     const std::vector<int> limited = sizes([cabac](h264_param_t* p) {
       p->b_cabac = cabac;
       p->i_slice_max_size = kMost;
+      p->rc.i_qp_min = 26;  // No macroblock takes more.
     });
     EXPECT_GT(limited.size(), 3u);
     EXPECT_LE(*std::max_element(limited.begin(), limited.end()), kMost);

@@ -172,6 +172,7 @@ TEST(H264RecordExtras, NoSliceIsTooShort) {
       trial.param.b_cabac = cabac;
       trial.param.i_slice_max_size = size;
       trial.param.i_slice_min_mbs = 6;
+      trial.param.rc.i_qp_min = 40;
       for (const CodedPicture& picture : Code(trial)) {
         std::vector<CodedUnit> slices = picture.Of(NAL_SLICE);
         if (slices.empty()) slices = picture.Of(NAL_SLICE_IDR);

@@ -401,7 +401,8 @@ int h264_ratecontrol_new(h264_t* h) {
   SetConstants(h);
   h->mb.b_variable_qp = 1;
 
-  ResetEstimator(rc, 0.1);
+  // Calls begin small: a burst would be late. Elsewhere the first second counts like any other.
+  ResetEstimator(rc, param.i_usage != 0 ? 0.1 : 0.01);
   rc->last_non_b_pict_type = SLICE_TYPE_I;
   rc->lstep = std::exp2(param.rc.i_qp_step / 6.0);
   rc->lmin = qp2qscale(static_cast<float>(param.rc.i_qp_min));
