@@ -42,6 +42,45 @@ h264_param_t Record() {
   return param;
 }
 
+// The pictures that a decoder holds: references, and those whose time to be shown hasn't come. It
+// decodes and shows one after the other, as many pictures later as reordering takes.
+class DecodedPictures {
+ public:
+  // Whether the picture finds room in the buffer that the stream promises to do with.
+  bool Take(const h264_t& h) {
+    const int now = h.i_frame;
+    const bool reference = h.i_nal_ref_idc > 0;
+    if (h.sh.i_idr_pic_id >= 0) {
+      for (Picture& p : held_) p.reference = false;
+    } else if (reference) {
+      Unmark(h);
+    }
+    held_.push_back(
+        {h.sh.i_frame_num, h.fdec->i_frame + h.sps.vui.i_num_reorder_frames, reference});
+    std::erase_if(held_, [now](const Picture& p) { return !p.reference && p.shown_at <= now; });
+    return held_.size() <= static_cast<size_t>(h.sps.vui.i_max_dec_frame_buffering);
+  }
+
+ private:
+  struct Picture {
+    int frame_num;
+    int shown_at;
+    bool reference;
+  };
+
+  void Unmark(const h264_t& h) {
+    for (int i = 0; i < h.sh.i_mmco_command_count; ++i) {
+      for (Picture& p : held_) p.reference &= p.frame_num != h.sh.mmco[i].i_frame_num;
+    }
+    const auto is_reference = [](const Picture& p) { return p.reference; };
+    const auto count = std::count_if(held_.begin(), held_.end(), is_reference);
+    if (h.sh.i_mmco_command_count == 0 && count >= h.sps.i_num_ref_frames)
+      std::find_if(held_.begin(), held_.end(), is_reference)->reference = false;
+  }
+
+  std::vector<Picture> held_;  // as they were decoded
+};
+
 struct Result {
   std::vector<uint8_t> stream;
   std::vector<int> intra;                 // numbers of intra pictures
@@ -65,6 +104,7 @@ Result CodeAndDecode(const h264_param_t& param, const Film& film) {
   EXPECT_NE(h, nullptr);
   if (!h) return result;
   H264Decoder decoder(true);
+  DecodedPictures decoded;
   DrawnPicture shown;
   int64_t last_dts = INT64_MIN;
   for (int i = 0;; ++i) {
@@ -84,6 +124,7 @@ Result CodeAndDecode(const h264_param_t& param, const Film& film) {
     if (size <= 0 && i >= kPictures) break;
     if (size <= 0) continue;
     ++result.types[out.i_type];
+    EXPECT_TRUE(decoded.Take(*h)) << i;
     result.stream.insert(result.stream.end(), nal->p_payload, nal->p_payload + size);
     result.quantisers[out.i_type] = h->sh.i_qp;
     result.spatial += h->sh.i_type == SLICE_TYPE_B && h->sh.b_direct_spatial_mv_pred;
@@ -118,6 +159,28 @@ TEST(H264BPictures, AreShownWhereTheyBelong) {
          p->i_bframe_pyramid = 2;
        },
        H264_TYPE_BREF},
+      {"strict pyramid",
+       [](h264_param_t* p) {
+         p->i_bframe = 3;
+         p->i_bframe_pyramid = 1;
+         p->i_frame_reference = 4;
+       },
+       H264_TYPE_BREF},
+      {"open groups",
+       [](h264_param_t* p) {
+         p->i_keyint_max = 8;
+         p->b_open_gop = 1;
+         p->i_frame_reference = 3;
+       },
+       H264_TYPE_I},
+      {"open groups with a pyramid",
+       [](h264_param_t* p) {
+         p->i_keyint_max = 8;
+         p->b_open_gop = 1;
+         p->i_bframe = 4;
+         p->i_bframe_pyramid = 2;
+       },
+       H264_TYPE_I},
       {"temporal pyramid",
        [](h264_param_t* p) {
          p->i_bframe_pyramid = 2;

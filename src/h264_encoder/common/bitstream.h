@@ -19,6 +19,7 @@ enum h264_nal_unit_type : int32_t {
 
 enum h264_nal_priority : int32_t {
   NAL_PRIORITY_DISPOSABLE = 0,
+  NAL_PRIORITY_LOW = 1,
   NAL_PRIORITY_HIGH = 2,
   NAL_PRIORITY_HIGHEST = 3,
 };

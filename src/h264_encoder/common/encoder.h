@@ -61,6 +61,7 @@ struct h264_frames_t {
   h264_frame_t* unused[2][H264_UNUSED_FRAMES + 1];  // by b_fdec
   h264_frame_t* reference[H264_REF_MAX + 2];        // long-term by index, then the oldest first
   int32_t i_last_idr;                               // i_frame of it
+  int32_t i_poc_last_open_gop;  // of the last picture, if its group is open; otherwise -1
   int32_t i_input;                                  // number of the next input picture
   int32_t i_delay;     // pictures that wait before the first one is coded
   int32_t i_distance;  // longest way between pictures that the lookahead compares

@@ -158,6 +158,7 @@ struct h264_slice_header_t {
   int32_t i_num_ref_idx_l1_active;
   h264_ref_pic_order_t ref_pic_list_order[2][H264_REF_MAX];
   h264_weight_t weight[H264_REF_MAX][3];  // by reference and plane (Y, U, V)
+  int32_t i_mmco_remove_from_end;  // oldest references that go, for pictures that wait to be shown
   int32_t i_mmco_command_count;
   h264_mmco_t mmco[H264_MMCO_MAX];
   int32_t i_cabac_init_idc;

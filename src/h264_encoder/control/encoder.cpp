@@ -140,7 +140,7 @@ bool IsSmallP(const h264_t* h) {
 void SetUpPicture(h264_t* h) {
   h264_frame_t* fenc = h->fenc;
   h264_frame_t* fdec = h->fdec;
-  h->sh.i_mmco_command_count = 0;
+  h->sh.i_mmco_command_count = h->sh.i_mmco_remove_from_end = 0;
   fenc->i_poc = fdec->i_poc = 2 * (fenc->i_frame - std::max(h->frames.i_last_idr, 0));
   h->i_nal_type = NAL_SLICE;
   h->i_nal_ref_idc = NAL_PRIORITY_HIGH;
@@ -152,11 +152,21 @@ void SetUpPicture(h264_t* h) {
   } else if (fenc->i_type == H264_TYPE_P) {
     h->sh.i_type = SLICE_TYPE_P;
     if (IsSmallP(h) || fenc->b_skip_frame) h->i_nal_ref_idc = NAL_PRIORITY_DISPOSABLE;
-  } else if (fenc->i_type == H264_TYPE_B || fenc->i_type == H264_TYPE_BREF) {
+  } else if (h264_is_b_type(fenc->i_type)) {
     h->sh.i_type = SLICE_TYPE_B;
-    if (fenc->i_type == H264_TYPE_B) h->i_nal_ref_idc = NAL_PRIORITY_DISPOSABLE;
+    if (fenc->i_type == H264_TYPE_B) {
+      h->i_nal_ref_idc = NAL_PRIORITY_DISPOSABLE;
+    } else if (h->param.i_bframe_pyramid == H264_B_PYRAMID_STRICT) {
+      h->i_nal_ref_idc = NAL_PRIORITY_LOW;
+    }
   }
   if (h->sh.i_type == SLICE_TYPE_I) h->i_skip_run = 0;
+  if (fenc->i_type != H264_TYPE_IDR && h->i_nal_ref_idc != NAL_PRIORITY_DISPOSABLE)
+    h264_reference_hierarchy_reset(h);
+  if (h->sh.i_type != SLICE_TYPE_B) {
+    const bool open = h->param.b_open_gop && fenc->i_type == H264_TYPE_I && fenc->b_keyframe;
+    h->frames.i_poc_last_open_gop = open ? fenc->i_poc : -1;
+  }
 
   fdec->i_type = fenc->i_type;
   fdec->i_frame = fenc->i_frame;

@@ -80,6 +80,7 @@ int InitAll(h264_t* h) {
   InitGeometry(h);
   h264_encoder_init_kernels(h);
   h->frames.i_last_idr = -param.i_keyint_max;
+  h->frames.i_poc_last_open_gop = -1;
   const int length = h264_lookahead_length(param);
   h->frames.i_delay = length + param.b_vfr_input;
   // A flash is told from a new scene by what comes after it.

@@ -231,8 +231,10 @@ void h264_sps_init(h264_sps_t* sps, int i_id, const h264_param_t* param) {
   sps->vui.i_num_reorder_frames = param->i_bframe == 0 ? 0 : param->i_bframe_pyramid ? 2 : 1;
   const int wanted = std::max({param->i_frame_reference, param->i_dpb_size,
                                1 + sps->vui.i_num_reorder_frames, param->i_bframe_pyramid ? 4 : 1});
-  sps->i_num_ref_frames = all_intra ? 0 : std::clamp(wanted, 1, 16);
-  sps->vui.i_max_dec_frame_buffering = sps->i_num_ref_frames;
+  sps->vui.i_max_dec_frame_buffering = all_intra ? 0 : std::clamp(wanted, 1, 16);
+  // A strict pyramid lets go of its B pictures early.
+  sps->i_num_ref_frames = sps->vui.i_max_dec_frame_buffering -
+                          (param->i_bframe_pyramid == H264_B_PYRAMID_STRICT && !all_intra);
 
   const auto pictures = static_cast<uint32_t>(sps->vui.i_max_dec_frame_buffering);
   sps->i_log2_max_frame_num = std::max(4, static_cast<int>(std::bit_width(pictures + 1)));

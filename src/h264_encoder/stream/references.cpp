@@ -7,6 +7,7 @@
 #include <iterator>
 #include <utility>
 
+#include "h264_encoder/analysis/lookahead.h"
 #include "h264_encoder/macroblock/frames.h"
 
 namespace OrvanRTC {
@@ -334,6 +335,26 @@ bool IsLongTermDue(h264_t* h) {
   return true;
 }
 
+// A decoder has to keep a B picture that nobody refers to when others are shown before it.
+bool AnyWaitsToBeShown(const h264_t* h) {
+  for (h264_frame_t* const* next = h->lookahead->ofbuf; *next; ++next) {
+    if ((*next)->i_type != H264_TYPE_B) return false;
+    if ((*next)->i_coded != (*next)->i_frame + h->sps.vui.i_num_reorder_frames) return true;
+  }
+  return false;
+}
+
+// Makes room in the decoder: the farthest references go, once this picture is decoded.
+void RemoveFromEnd(h264_t* h, int count) {
+  h264_frame_t* oldest[H264_REF_MAX + 2];
+  std::copy_n(h->fref[0], count, oldest);
+  std::stable_sort(oldest, oldest + count, [](const h264_frame_t* a, const h264_frame_t* b) {
+    return a->i_frame < b->i_frame;
+  });
+  const int gone = std::min(h->sh.i_mmco_remove_from_end, count);
+  for (int i = 0; i < gone; ++i) Unmark(h, oldest[i]->i_frame_num);
+}
+
 }  // namespace
 
 void h264_frame_push(h264_frame_t** list, h264_frame_t* frame) {
@@ -393,6 +414,26 @@ void h264_reference_reset(h264_t* h) {
   h->fenc->i_poc = h->fdec->i_poc = 0;
 }
 
+void h264_reference_hierarchy_reset(h264_t* h) {
+  const bool strict = h->param.i_bframe_pyramid == H264_B_PYRAMID_STRICT;
+  const int open_gop = h->frames.i_poc_last_open_gop;
+  if (!strict && open_gop < 0 && !AnyWaitsToBeShown(h)) return;
+  for (h264_frame_t** entry = h->frames.reference; *entry;) {
+    const h264_frame_t* const frame = *entry;
+    const bool before = h->sh.i_type != SLICE_TYPE_B && frame->i_poc < open_gop;
+    if ((strict && frame->i_type == H264_TYPE_BREF) || before) {
+      Unmark(h, frame->i_frame_num);
+      Release(h, entry);
+    } else {
+      ++entry;
+    }
+  }
+  if (h->param.i_bframe_pyramid) {
+    const int room = h->sps.vui.i_max_dec_frame_buffering - Count(h->frames.reference);
+    h->sh.i_mmco_remove_from_end = std::max(2 - room, 0);
+  }
+}
+
 void h264_reference_build_list(h264_t* h, int i_poc) {
   h264_param_ext_t& ext = h->param.ext;
   const bool call = h->param.i_usage == kH264UsageCall;
@@ -414,6 +455,7 @@ void h264_reference_build_list(h264_t* h, int i_poc) {
     const int list = frame->i_poc > i_poc;
     h->fref[list][count[list]++] = frame;
   }
+  if (h->sh.i_mmco_remove_from_end > 0) RemoveFromEnd(h, count[0]);
   if (call && ext.i_bcmltnum > 1) PlanMarking(h);
   for (int list = 0; list < 2; ++list) {
     h->fref[list][count[list]] = nullptr;

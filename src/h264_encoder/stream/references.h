@@ -16,6 +16,9 @@ int h264_reference_update(h264_t* h);
 void h264_ack_process(h264_t* h);
 // For an IDR picture.
 void h264_reference_reset(h264_t* h);
+// For any other picture that others refer to: lets go of B pictures that may be used no longer, and
+// of what lies before an open group.
+void h264_reference_hierarchy_reset(h264_t* h);
 // Lists and memory-management operations.
 void h264_reference_build_list(h264_t* h, int i_poc);
 
