@@ -301,17 +301,31 @@ TEST(H264BPictures, AreShownWhereTheyBelong) {
   }
 }
 
-// A steady pan goes on between two references. Where a camera shakes, what they say of the movement
-// is wrong, and the neighbours know better.
+// Where everything goes its own steady way, neighbours say little. Where a camera shakes, the
+// references do: between them it was elsewhere.
 TEST(H264BPictures, TakeTheDirectModeThatSuitsThem) {
-  const Film pan = Drawn("pan");
-  const Film shaking = [&](int i) { return pan(i % 2 ? 2 : 0); };
+  const DrawnPicture scene = DrawnClip("still", 2 * kWidth, kHeight).Draw(0);
+  const auto view = [&](const std::function<int(int)>& shift) {  // samples, by row of macroblocks
+    DrawnPicture picture(kWidth, kHeight);
+    for (int plane = 0; plane < 3; ++plane) {
+      const int half = plane > 0;
+      for (int y = 0; y < kHeight >> half; ++y) {
+        const int from = (kWidth / 2 + shift((y << half) / 16)) >> half;
+        std::copy_n(&scene.plane[plane][(y * 2 * kWidth >> half) + from], kWidth >> half,
+                    &picture.plane[plane][y * kWidth >> half]);
+      }
+    }
+    return picture;
+  };
+  const Film rows = [&](int i) { return view([i](int row) { return row % 2 ? 2 * i : -2 * i; }); };
+  const Film shaking = [&](int i) { return view([i](int) { return i % 2 ? 12 : i % 4; }); };
   h264_param_t param = Record();
   param.i_bframe = 1;
   param.analyse.i_direct_mv_pred = H264_DIRECT_AUTO;
-  const int count = CodeAndDecode(param, pan).types[H264_TYPE_B];
-  EXPECT_LT(CodeAndDecode(param, pan).spatial, count / 2);
-  EXPECT_GT(CodeAndDecode(param, shaking).spatial, count / 2);
+  param.rc.i_qp_min = param.rc.i_qp_max = 30;
+  const int count = CodeAndDecode(param, rows).types[H264_TYPE_B];
+  EXPECT_LT(CodeAndDecode(param, rows).spatial, count / 4);
+  EXPECT_GT(CodeAndDecode(param, shaking).spatial, count * 3 / 4);
 }
 
 TEST(H264BPictures, AreTheSameBytesOnEveryProcessor) {

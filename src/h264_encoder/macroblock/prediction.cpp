@@ -237,6 +237,11 @@ void h264_mb_predict_mv_ref16x16(const h264_t* h, int list, int ref, int16_t mvc
   int n = 0;
   const auto add = [&](const int16_t mv[2]) { h264_copy_mv(mvc[n++], mv); };
 
+  // In B pictures the direct prediction has left its vectors.
+  const int corner = h264_scan8[12];
+  if (h->sh.i_type == SLICE_TYPE_B && mb.cache.ref[list][corner] == ref)
+    add(mb.cache.mv[list][corner]);
+
   // What the search at half resolution found in the same reference.
   const int distance = std::abs(h->fenc->i_frame - h->fref[list][0]->i_frame);
   if (ref == 0 && distance >= 1 && distance <= h->frames.i_distance) {
