@@ -181,7 +181,7 @@ class VideoEngine {
   virtual int32_t checkRemoteUsers() = 0;
   virtual int32_t startCapture(const CaptureRequest* wanted) = 0;
   virtual int32_t stopCapture() = 0;
-  virtual bool isCapturing() = 0;
+  virtual bool isCapturing() = 0;  // also while its camera is unplugged, which may come back
   virtual int32_t setVideoRotation(int32_t video, int32_t device) = 0;  // no effect
   virtual int32_t startRemoteRender(uint32_t uid) = 0;
   virtual int32_t stopRemoteRender() = 0;

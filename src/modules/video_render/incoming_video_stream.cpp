@@ -16,6 +16,9 @@ constexpr int64_t kRateWindowMs = 1000;
 constexpr int64_t kSuspiciousDelayMs = 5000;
 constexpr int64_t kLargestDelayMs = 65535;
 
+// Of the current thread. Two such threads that stopped each other's streams would wait in vain.
+thread_local bool draws_stream = false;
+
 #define INCOMING_STREAM "OrvanRTC::IncomingVideoStream::"
 
 }  // namespace
@@ -137,7 +140,11 @@ int32_t IncomingVideoStream::Stop() {
     running_ = false;
     changed_.notify_one();
   }
-  if (!thread_->Stop()) trace_.Warning("%s: Not able to stop thread, leaking", kName);
+  if (draws_stream) {
+    thread_->SetNotAlive();  // it ends with what it draws now
+  } else if (!thread_->Stop()) {
+    trace_.Warning("%s: Not able to stop thread, leaking", kName);
+  }
   thread_.reset();
   return 0;
 }
@@ -149,6 +156,7 @@ int32_t IncomingVideoStream::Reset() {
 }
 
 bool IncomingVideoStream::IncomingVideoStreamProcess() {
+  draws_stream = true;
   std::unique_ptr<I420VideoFrame> frame;
   std::shared_ptr<VideoRenderCallback> channel;
   bool shows_substitute = false;

@@ -35,7 +35,8 @@ class IncomingVideoStream final : public VideoRenderCallback,
   void SetObserver(VideoRenderObserver* observer) { observer_.Set(observer); }
 
   int32_t Start();
-  int32_t Stop();  // waits up to 2000 ms for the thread
+  // Waits up to 2000 ms for the thread, but not on the thread of this or another stream.
+  int32_t Stop();
   int32_t Reset();
 
   int32_t SetStartImage(const I420VideoFrame& frame);

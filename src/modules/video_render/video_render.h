@@ -21,6 +21,8 @@ enum VideoRenderType : int32_t {
 // The host's factory of renderers, one for the process; set before video starts.
 void SetVideoRenderFactory(VideoRenderFactory* factory);
 VideoRenderFactory* GetVideoRenderFactory();
+// Waits up to 2 s until no renderer of the host's draws, also on threads whose streams have ended.
+bool AwaitHostRenderers();
 
 // Edges are fractions of the window; left beyond right asks for a mirrored picture. Results are 0
 // or negative unless stated.

@@ -2,17 +2,64 @@
 #include <chat_engine/video_renderer.h>
 
 #include <atomic>
-#include <bit>
+#include <chrono>
+#include <condition_variable>
 #include <map>
 #include <mutex>
 #include <utility>
 
 #include "common_video/pixel_formats.h"
 #include "modules/video_render/render_platform.h"
+#include "modules/video_render/video_render.h"
 #include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
+
+constexpr auto kLongestDrawing = std::chrono::seconds(2);
+
+// The host's renderers at work: one for each stream id. A host may start a stream anew from within
+// its renderer; the new one waits for that call, or each picture would bring forth more threads.
+class HostDrawing {
+ public:
+  static HostDrawing& Instance() {
+    static auto* const drawing = new HostDrawing;  // a thread may outlive the engine
+    return *drawing;
+  }
+
+  // 0 while another renderer draws the stream, unless that one hangs.
+  uint32_t Enter(uint32_t stream_id) {
+    std::lock_guard<std::mutex> guard(lock_);
+    const auto now = std::chrono::steady_clock::now();
+    const auto [call, added] = calls_.try_emplace(stream_id);
+    if (!added && now - call->second.start < kLongestDrawing) return 0;
+    if (++last_ticket_ == 0) ++last_ticket_;
+    call->second = {last_ticket_, now};
+    return last_ticket_;
+  }
+  void Leave(uint32_t stream_id, uint32_t ticket) {
+    std::lock_guard<std::mutex> guard(lock_);
+    const auto call = calls_.find(stream_id);
+    if (call == calls_.end() || call->second.ticket != ticket) return;
+    calls_.erase(call);
+    changed_.notify_all();
+  }
+  bool AwaitEnd() {
+    std::unique_lock<std::mutex> guard(lock_);
+    return changed_.wait_for(guard, kLongestDrawing, [this] { return calls_.empty(); });
+  }
+
+ private:
+  struct Call {
+    uint32_t ticket;
+    std::chrono::steady_clock::time_point start;
+  };
+
+  std::mutex lock_;  // taken alone
+  std::condition_variable changed_;
+  std::map<uint32_t, Call> calls_;
+  uint32_t last_ticket_ = 0;
+};
 
 // The window, which the host may take away while a stream's thread outlives its module.
 using SharedWindow = std::shared_ptr<std::atomic<void*>>;
@@ -73,9 +120,14 @@ class VideoRenderCallbackHelper final : public VideoRenderCallback,
 
   void SetRotation(int32_t degrees) { rotation_ = degrees; }
 
-  int32_t RenderFrame(uint32_t, I420VideoFrame& frame) override {
+  int32_t RenderFrame(uint32_t stream_id, I420VideoFrame& frame) override {
+    HostDrawing& drawing = HostDrawing::Instance();
+    const uint32_t ticket = drawing.Enter(stream_id);
+    if (ticket == 0) return -1;
     HostFrame host_frame(&frame);
-    return renderer_->renderFrame(&host_frame, rotation_, mirror_);
+    const int32_t result = renderer_->renderFrame(&host_frame, rotation_, mirror_);
+    drawing.Leave(stream_id, ticket);
+    return result;
   }
   bool ViewSizeChanged(int32_t* width, int32_t* height) override {
     if (!view_changed_.exchange(false)) return false;
@@ -225,6 +277,8 @@ class VideoRenderExternal final : public VideoRenderPlatform {
 };
 
 }  // namespace
+
+bool AwaitHostRenderers() { return HostDrawing::Instance().AwaitEnd(); }
 
 std::unique_ptr<VideoRenderPlatform> CreateExternalRenderer(int32_t id, void* window,
                                                             bool full_screen) {

@@ -50,7 +50,8 @@ TEST(VideoCodecSettings, SizesAreSwappedAndKept) {
   const struct {
     int32_t width, height, result, width_afterwards, height_afterwards;
   } kCases[] = {{360, 640, 0, 640, 360},    {320, 240, 0, 320, 240}, {0, 240, -1, 320, 240},
-                {70000, 100, -1, 320, 240}, {-5, -5, -1, 320, 240},  {1280, 720, 0, 1280, 720}};
+                {70000, 100, -1, 320, 240}, {-5, -5, -1, 320, 240},  {1280, 720, 0, 1280, 720},
+                {641, 361, 0, 640, 360}};  // H.264 has no odd ones
   for (const auto& test : kCases) {
     SCOPED_TRACE(testing::Message() << test.width << " x " << test.height);
     EXPECT_EQ(loop.engine->setCodecResolution(test.width, test.height), test.result);

@@ -38,6 +38,7 @@ class Host final : public VideoRenderFactory, public VideoRenderObserver {
     }
     int32_t initialize() override { return host_->initialize_result; }
     int32_t renderFrame(ExternalVideoFrame* frame, int32_t rotation, bool mirror) override {
+      if (host_->on_picture) host_->on_picture();
       host_->Note(frame, rotation, mirror);
       return 0;
     }
@@ -77,6 +78,7 @@ class Host final : public VideoRenderFactory, public VideoRenderObserver {
     return kept_->buffer(0)[0];
   }
 
+  std::function<void()> on_picture;  // set before the first one
   std::atomic<bool> has_renderers = true;
   std::atomic<int32_t> initialize_result = 0;
   std::atomic<ExternalVideoRendererCallback*> callback = nullptr;
@@ -214,6 +216,36 @@ TEST_F(ExternalRendererTest, StartImageUntilThePictureAndTheLastOneAfter) {
   EXPECT_EQ(module_->GetLastRenderedFrame(7, last), 0);
   ASSERT_FALSE(last.IsZeroSize());
   EXPECT_EQ(last.Buffer(kYPlane)[0], 50);
+}
+
+// Each picture begins the stream twice anew: still one at a time is drawn, and all ends.
+TEST_F(ExternalRendererTest, AStreamMayBeStartedAnewWhileItIsDrawn) {
+  Open();
+  I420VideoFrame image;
+  image.AllocateEmpty(32, 16, 32, 16, 16);
+  const auto start = [&] {
+    module_->AddIncomingRenderStream(7, 0, 0, 0, 1, 1, 2);
+    module_->SetStartImage(7, image);
+    module_->StartRender(7);
+  };
+  std::atomic<int> draws{0}, together{0};
+  std::atomic<bool> restarts{true};
+  host_.on_picture = [&] {
+    if (++draws > 1) ++together;
+    for (int i = 0; i < 2 && restarts; ++i) {
+      module_->DeleteIncomingRenderStream(7);
+      start();
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    --draws;
+  };
+  start();
+  EXPECT_TRUE(host_.WaitFor(10));
+  EXPECT_EQ(together, 0);
+  restarts = false;
+  EXPECT_TRUE(AwaitHostRenderers());
+  module_.reset();
+  EXPECT_TRUE(AwaitHostRenderers());
 }
 
 // Each operation has its own answer when there is no renderer or no such stream.

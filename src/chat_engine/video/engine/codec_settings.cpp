@@ -33,6 +33,10 @@ int32_t VideoEngineImpl::setCodec(int32_t index, int32_t width, int32_t height) 
     return -1;
   }
   if (std::min(width, height) < 1 || std::max(width, height) > kMaxSide) return -1;
+  if (codec.type == kVideoCodecH264) {  // has no odd sizes; the picture is scaled to the next one
+    width = std::max(width & ~1, 2);
+    height = std::max(height & ~1, 2);
+  }
   VideoCodec current;
   const bool has_codec = sending_module_->SendCodec(&current) == 0;
   const bool new_type = !has_codec || current.type != codec.type;

@@ -165,6 +165,12 @@ int32_t VideoEngineImpl::terminate() {
   local_send_ = false;
   stopLocalRender();
   stopRemoteRender();
+  // A host that is in a renderer just now may have started again what was stopped, and still uses
+  // this engine.
+  for (const auto& renderer : renderers_.RemoveAll()) {
+    remote_frames_.DeregisterFrameCallback(renderer.get());
+  }
+  AwaitHostRenderers();
   stopCapture();
   process_thread_->DeRegisterModule(&sync_);
   if (process_thread_->Stop() != 0) {

@@ -269,6 +269,8 @@ class VideoEngineImpl final : public VideoEngineControl,
   void PrepareStreams();
   int32_t StopSource();
   void DestroySource();
+  bool CapturesCamera() const { return capturing_ && capture_device_index_ < 1024; }
+  bool IsCurrentDevice(int32_t index);
   int32_t ChangeDevice(int32_t index);  // the result of the new start, if there was one
   SavedSource BeforeShare();
   void EndShare();
@@ -353,7 +355,10 @@ class VideoEngineImpl final : public VideoEngineControl,
   std::atomic<int64_t> load_timer_ms_{-1};        // since when; -1: not running
 
   // Sources and views.
-  std::atomic<bool> capturing_{false};
+  std::atomic<bool> capturing_{false};  // also while the source starts
+  // What others wanted while it was starting.
+  enum class AfterStart { kGoOn, kStop, kStartAnew };
+  std::atomic<AfterStart> after_start_{AfterStart::kGoOn};
   std::atomic<int32_t> capture_id_{-1};
   std::atomic<bool> prefer_capture_size_{true};
   std::atomic<intptr_t> shared_window_{0};

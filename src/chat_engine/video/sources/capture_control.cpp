@@ -69,9 +69,12 @@ int32_t VideoEngineImpl::startCapture(const CaptureRequest* wanted) {
     return 0;
   }
   if (capturing_.exchange(true)) {
+    AfterStart stop = AfterStart::kStop;
+    after_start_.compare_exchange_strong(stop, AfterStart::kStartAnew);
     PostEvent(kCapturesAlready);
     return 0;
   }
+  after_start_ = AfterStart::kGoOn;
   int32_t capture_id = -1;
   int32_t result = CreateSource(&capture_id);
   if (result == 0) {
@@ -89,7 +92,11 @@ int32_t VideoEngineImpl::startCapture(const CaptureRequest* wanted) {
   sending_module_->RegisterCodecObserver(this);
   unpacker_->ResetAllBackChannels();
   restartLocalRender();
-  return 0;
+  const AfterStart next = after_start_.exchange(AfterStart::kGoOn);
+  if (next == AfterStart::kGoOn) return 0;
+  stopLocalRender();
+  result = stopCapture();
+  return next == AfterStart::kStartAnew ? startCapture(nullptr) : result;
 }
 
 int32_t VideoEngineImpl::CreateSource(int32_t* capture_id) {
@@ -240,10 +247,11 @@ int32_t VideoEngineImpl::StopSource() {
   }
   const int32_t capture_id = capture_id_;
   const std::shared_ptr<ViECapturer> capturer = inputs_.Capture(capture_id);
-  if (!capturer) {
+  if (!capturer) {  // another thread is starting it, and stops it then
+    after_start_ = AfterStart::kStop;
     PostEvent(kStopFindsNoSource);
     trace_.Error("%s: Capture device %d doesn't exist", kName, capture_id);
-    return -1;
+    return 0;
   }
   if (capturer->Stop() != 0) {
     PostEvent(kSourceNotStopped);
@@ -265,8 +273,17 @@ int32_t VideoEngineImpl::EnableLocalVideoCapture(bool enable) {
   return stopCapture();
 }
 
+// Cameras that come or go change the places of the others.
+bool VideoEngineImpl::IsCurrentDevice(int32_t index) {
+  if (index != capture_device_index_) return false;
+  char name[kCaptureNameLength] = "";
+  char id[kCaptureUniqueIdLength] = "";
+  return !CapturesCamera() ||
+         getCaptureDeviceName(index, name, sizeof(name), id, sizeof(id)) != 0 || CameraId() == id;
+}
+
 int32_t VideoEngineImpl::ChangeDevice(int32_t index) {
-  if (index == capture_device_index_) return 0;
+  if (IsCurrentDevice(index)) return 0;
   const bool was_capturing = capturing_;
   if (was_capturing) {
     stopLocalRender();
@@ -321,7 +338,8 @@ std::string VideoEngineImpl::CameraId() {
 const char* VideoEngineImpl::getCurrentCameraId() {
   char name[kCaptureNameLength] = "";
   char id[kCaptureUniqueIdLength] = "";
-  if (getCaptureDeviceName(capture_device_index_, name, sizeof(name), id, sizeof(id)) == 0) {
+  if (!CapturesCamera() &&
+      getCaptureDeviceName(capture_device_index_, name, sizeof(name), id, sizeof(id)) == 0) {
     SetCameraId(id);
   }
   static thread_local std::string text;

@@ -14,6 +14,7 @@ namespace {
 
 constexpr uint32_t kWaitMs = 100;
 constexpr uint32_t kDesktopIntervalMs = 100;
+constexpr int64_t kSilenceMs = 1000;  // after which a camera may be gone
 constexpr uint8_t kBlackLuma = 16;
 constexpr uint8_t kNoColour = 128;
 
@@ -26,24 +27,18 @@ bool IsFixed(const CaptureRequest& request) {
 std::shared_ptr<ViECapturer> ViECapturer::Create(int32_t capture_id, int32_t engine_id,
                                                  CaptureSource source, const char* device_unique_id,
                                                  ProcessThread* process_thread) {
-  const int32_t module_id = (engine_id << 16) + capture_id;
-  VideoCaptureInput* input = nullptr;
-  VideoCaptureModule* const module = source == CaptureSource::kCamera
-                                         ? VideoCaptureFactory::Create(module_id, device_unique_id)
-                                         : VideoCaptureFactory::CreateExternal(module_id, &input);
-  if (!module) return nullptr;
-  module->AddRef();
-  std::shared_ptr<ViECapturer> capturer(new ViECapturer(
-      capture_id, engine_id, source,
-      Module(module, [](VideoCaptureModule* owned) { owned->Release(); }), process_thread));
+  std::shared_ptr<ViECapturer> capturer(
+      new ViECapturer(capture_id, engine_id, source, process_thread));
   if (!capturer->CreateDesktopCapturer()) return nullptr;
-  module->RegisterCaptureDataCallback(*capturer);
+  capturer->device_ = CaptureDevice::Create(
+      (engine_id << 16) + capture_id, source == CaptureSource::kCamera ? device_unique_id : "",
+      capturer.get(), process_thread);
+  if (!capturer->device_) return nullptr;
   capturer->thread_ = ThreadWrapper::Create(
       [](void* object) { return static_cast<ViECapturer*>(object)->CaptureAndDeliver(); },
       std::shared_ptr<void>(capturer), kHighPriority, "ViECaptureThread");
   uint32_t thread_id = 0;
-  if (process_thread->RegisterModule(module) != 0 || !capturer->thread_ ||
-      !capturer->thread_->Start(thread_id)) {
+  if (!capturer->thread_ || !capturer->thread_->Start(thread_id)) {
     capturer->Close();
     return nullptr;
   }
@@ -51,12 +46,11 @@ std::shared_ptr<ViECapturer> ViECapturer::Create(int32_t capture_id, int32_t eng
   return capturer;
 }
 
-ViECapturer::ViECapturer(int32_t capture_id, int32_t engine_id, CaptureSource source, Module module,
+ViECapturer::ViECapturer(int32_t capture_id, int32_t engine_id, CaptureSource source,
                          ProcessThread* process_thread)
     : ViEFrameProviderBase(capture_id, engine_id),
       trace_(kModuleVideoEngine, (engine_id << 16) + capture_id),
       source_(source),
-      module_(std::move(module)),
       process_thread_(process_thread),
       detector_(Clock::SystemClock()),
       capture_event_(EventWrapper::Create()) {}
@@ -76,9 +70,7 @@ bool ViECapturer::CreateDesktopCapturer() {
 void ViECapturer::Close() {
   started_ = false;
   process_thread_->DeRegisterModule(&detector_);
-  process_thread_->DeRegisterModule(module_.get());
-  module_->StopCapture();
-  module_->DeRegisterCaptureDataCallback();
+  device_->Close();
   if (!thread_) return;
   thread_->SetNotAlive();
   capture_event_->StopTimer();
@@ -132,7 +124,7 @@ int32_t ViECapturer::Start(const CaptureRequest& request) {
                 static_cast<int32_t>(static_cast<uint32_t>(format.width) << 16 |
                                      static_cast<uint16_t>(format.height)));
   VideoStatsSet(kStatsReqCameraFps, format.maxFPS);
-  return module_->StartCapture(format);
+  return device_->Start(format);
 }
 
 int32_t ViECapturer::Stop() {
@@ -143,7 +135,7 @@ int32_t ViECapturer::Stop() {
   }
   started_ = false;
   if (source_ != CaptureSource::kCamera) capture_event_->StopTimer();
-  return module_->StopCapture();
+  return device_->Stop();
 }
 
 void ViECapturer::ObserversChanged() {
@@ -153,9 +145,8 @@ void ViECapturer::ObserversChanged() {
     std::lock_guard<std::mutex> guard(lock_);
     request = request_;
   }
-  if (!module_->CaptureStarted() || IsFixed(request)) return;
   CaptureCapability current;
-  module_->CaptureSettings(current);
+  if (IsFixed(request) || !device_->Settings(&current)) return;
   int32_t width, height, frame_rate;
   PreferredFormat(&width, &height, &frame_rate);
   const bool differs =
@@ -183,8 +174,6 @@ PictureSize ViECapturer::SourceSize() const {
 }
 
 bool ViECapturer::SelectWindow(intptr_t window) { return window_ && window_->SelectWindow(window); }
-
-int32_t ViECapturer::SetFrameRateCap(bool enable) { return module_->EnableFrameDecimation(enable); }
 
 void ViECapturer::OnIncomingCapturedFrame(int32_t, I420VideoFrame& frame) {
   trace_.Stream("%s(capture_id: %d)", "OrvanRTC::ViECapturer::OnIncomingCapturedFrame",
@@ -228,7 +217,15 @@ void ViECapturer::OnCaptureCompleted(DesktopFrame* frame) {
 }
 
 bool ViECapturer::CaptureAndDeliver() {
-  if (capture_event_->Wait(kWaitMs) != kEventSignaled || !started_) return true;
+  const bool woken = capture_event_->Wait(kWaitMs) == kEventSignaled;
+  const int64_t now_ms = TickTime::NowMs();
+  if (woken || !started_) {
+    last_sign_ms_ = now_ms;
+  } else if (now_ms - last_sign_ms_ >= kSilenceMs) {
+    last_sign_ms_ = now_ms;
+    device_->Recover();
+  }
+  if (!woken || !started_) return true;
   if (DesktopCapturer* const desktop = Desktop()) desktop->Capture(DesktopRegion());
   if (!TakeCapturedFrame()) return true;
   PreProcessVideoFrame(&delivered_);

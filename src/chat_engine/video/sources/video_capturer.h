@@ -12,6 +12,7 @@
 #include <span>
 
 #include "chat_engine/video/engine/frame_provider.h"
+#include "chat_engine/video/sources/capture_device.h"
 #include "chat_engine/video/sources/capture_overuse_detector.h"
 #include "chat_engine/video/sources/picture_crop.h"
 #include "modules/desktop_capture/desktop_capturer.h"
@@ -47,8 +48,7 @@ class ViECapturer final : public ViEFrameProviderBase,
   PictureSize CapturedSize() const;
   PictureSize SourceSize() const;      // of the screen or the window; else unknown
   bool SelectWindow(intptr_t window);  // false for one that shows nothing
-  int32_t SetFrameRateCap(bool enable);
-  const char* CurrentDeviceName() const { return module_->CurrentDeviceName(); }
+  int32_t SetFrameRateCap(bool enable) { return device_->SetFrameRateCap(enable); }
 
   void OnIncomingCapturedFrame(int32_t id, I420VideoFrame& frame) override;
   void OnCaptureDelayChanged(int32_t id, int32_t delay_ms) override;
@@ -56,9 +56,7 @@ class ViECapturer final : public ViEFrameProviderBase,
   void OnCaptureCompleted(DesktopFrame* frame) override;
 
  private:
-  using Module = std::unique_ptr<VideoCaptureModule, void (*)(VideoCaptureModule*)>;
-
-  ViECapturer(int32_t capture_id, int32_t engine_id, CaptureSource source, Module module,
+  ViECapturer(int32_t capture_id, int32_t engine_id, CaptureSource source,
               ProcessThread* process_thread);
 
   bool CreateDesktopCapturer();
@@ -71,15 +69,18 @@ class ViECapturer final : public ViEFrameProviderBase,
 
   const Tracer trace_;
   const CaptureSource source_;
-  const Module module_;
   ProcessThread* const process_thread_;
+  std::unique_ptr<CaptureDevice> device_;
   CaptureOveruseDetector detector_;
   std::unique_ptr<ScreenCapturer> screen_;
   std::unique_ptr<WindowCapturer> window_;
   const std::unique_ptr<EventWrapper> capture_event_;
   std::unique_ptr<ThreadWrapper> thread_;
   std::atomic<bool> started_{false};
-  I420VideoFrame delivered_;  // of the capture thread
+
+  // Of the capture thread.
+  I420VideoFrame delivered_;
+  int64_t last_sign_ms_ = 0;  // when a picture came, or the camera was looked after
 
   mutable std::mutex lock_;  // guards all that follows; taken alone
   CaptureRequest request_;

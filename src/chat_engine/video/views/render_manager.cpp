@@ -41,6 +41,7 @@ std::shared_ptr<ViERenderer> ViERenderManager::AddRenderStream(uint32_t render_i
   uint32_t ticket;
   {
     std::lock_guard<std::mutex> guard(lock_);
+    if (ended_) return nullptr;
     ticket = ++last_ticket_;
     if (!streams_.try_emplace(render_id, Stream{ticket, nullptr}).second) {
       trace_.Error("Render stream already exists");
@@ -61,16 +62,16 @@ std::shared_ptr<ViERenderer> ViERenderManager::AddRenderStream(uint32_t render_i
   return nullptr;
 }
 
-void ViERenderManager::RemoveRenderStream(uint32_t render_id) {
-  Stream removed;  // ends after the lock is released
+std::shared_ptr<ViERenderer> ViERenderManager::RemoveRenderStream(uint32_t render_id) {
   std::lock_guard<std::mutex> guard(lock_);
   const auto stream = streams_.find(render_id);
   if (stream == streams_.end()) {
     trace_.Warning("No renderer for this stream found, channel_id");
-    return;
+    return nullptr;
   }
-  removed = std::move(stream->second);
+  std::shared_ptr<ViERenderer> removed = std::move(stream->second.renderer);
   streams_.erase(stream);
+  return removed;
 }
 
 std::shared_ptr<ViERenderer> ViERenderManager::Renderer(uint32_t render_id) const {
@@ -82,6 +83,17 @@ std::shared_ptr<ViERenderer> ViERenderManager::Renderer(uint32_t render_id) cons
 bool ViERenderManager::HasStream(uint32_t render_id) const {
   std::lock_guard<std::mutex> guard(lock_);
   return streams_.contains(render_id);
+}
+
+std::vector<std::shared_ptr<ViERenderer>> ViERenderManager::RemoveAll() {
+  std::vector<std::shared_ptr<ViERenderer>> removed;
+  std::lock_guard<std::mutex> guard(lock_);
+  ended_ = true;
+  for (auto& [render_id, stream] : streams_) {
+    if (stream.renderer) removed.push_back(std::move(stream.renderer));
+  }
+  streams_.clear();
+  return removed;
 }
 
 int32_t ViERenderManager::SetRenderOverflowMode(uint32_t render_id, int32_t mode) {

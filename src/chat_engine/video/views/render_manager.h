@@ -27,10 +27,11 @@ class ViERenderManager {
   // Null when the id is in use or the stream cannot be drawn.
   std::shared_ptr<ViERenderer> AddRenderStream(uint32_t render_id, void* window, bool mirrored,
                                                int32_t mode);
-  // The stream ends when nobody holds it any more.
-  void RemoveRenderStream(uint32_t render_id);
+  // The stream ends when nobody holds it any more. Null when there is none, or it is being made.
+  std::shared_ptr<ViERenderer> RemoveRenderStream(uint32_t render_id);
   std::shared_ptr<ViERenderer> Renderer(uint32_t render_id) const;  // or null
   bool HasStream(uint32_t render_id) const;                         // also while it is being made
+  std::vector<std::shared_ptr<ViERenderer>> RemoveAll();  // for good: none is added any more
 
   int32_t SetRenderOverflowMode(uint32_t render_id, int32_t mode);
   int32_t SetViewOrientation(int32_t orientation);  // of all streams; the sum of their results
@@ -46,6 +47,7 @@ class ViERenderManager {
   mutable std::mutex lock_;  // taken alone
   std::map<uint32_t, Stream> streams_;
   uint32_t last_ticket_ = 0;
+  bool ended_ = false;
 };
 
 }  // namespace OrvanRTC

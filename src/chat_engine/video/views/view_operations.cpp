@@ -90,6 +90,11 @@ int32_t VideoEngineImpl::doStartLocalRender() {
   }
   renderer->SetCameraOrientation(orientation_base_, device);
   local_rendering_ = true;
+  if (renderers_.Renderer(stream_id) != renderer) {  // stopped meanwhile
+    capturer->DeregisterFrameCallback(renderer.get());
+    local_rendering_ = false;
+    return refuse(kLocalStreamNotFed, "Render stream was stopped");
+  }
   device_monitor_->UnregisterWindow();
   device_monitor_->RegisterWindow(view);
   trace_.ApiCall("%s", kName);
@@ -101,7 +106,7 @@ int32_t VideoEngineImpl::stopLocalRender() {
   if (!CheckInit("stopLocalRender")) return -1;
   device_monitor_->UnregisterWindow();
   const auto stream_id = static_cast<uint32_t>(capture_id_.load());
-  const std::shared_ptr<ViERenderer> renderer = renderers_.Renderer(stream_id);
+  const std::shared_ptr<ViERenderer> renderer = renderers_.RemoveRenderStream(stream_id);
   if (!renderer) {
     PostEvent(kNoLocalStream);
     trace_.Error("%s: Render %d not exist", kName, static_cast<int32_t>(stream_id));
@@ -116,7 +121,6 @@ int32_t VideoEngineImpl::stopLocalRender() {
   }
   local_rendering_ = false;
   renderer->StopRender();
-  renderers_.RemoveRenderStream(stream_id);
   trace_.ApiCall("%s", kName);
   return 0;
 }
@@ -183,6 +187,10 @@ int32_t VideoEngineImpl::doStartRemoteRender(uint32_t uid) {
     renderers_.RemoveRenderStream(uid);
     return refuse(kRemoteStreamNotFed, "RegisterFrameCallback failed");
   }
+  if (renderers_.Renderer(uid) != renderer) {  // stopped meanwhile
+    remote_frames_.DeregisterFrameCallback(renderer.get());
+    return refuse(kRemoteStreamNotFed, "Render stream was stopped");
+  }
   renderer->SetRotateInfo(rotation < 0 ? capture_rotation_.load() : rotation, render_rotation_);
   trace_.ApiCall("%s", kName);
   remote_rendering_ = true;
@@ -211,7 +219,7 @@ int32_t VideoEngineImpl::stopRemoteRenderWithUid(uint32_t uid) {
     return 0;
   }
   trace_.Info("%s: uid: %u", kName, uid);
-  const std::shared_ptr<ViERenderer> renderer = renderers_.Renderer(uid);
+  const std::shared_ptr<ViERenderer> renderer = renderers_.RemoveRenderStream(uid);
   if (!renderer) {
     PostEvent(kNoRemoteStream);
     trace_.Warning("%s No render exist with render_id: %u", kName, uid);
@@ -225,7 +233,6 @@ int32_t VideoEngineImpl::stopRemoteRenderWithUid(uint32_t uid) {
     trace_.Error("[DEBUG] save last frame uid (%u)", uid);
   }
   remote_frames_.DeregisterFrameCallback(renderer.get());
-  renderers_.RemoveRenderStream(uid);
   return 0;
 }
 

@@ -207,6 +207,7 @@ bool VideoCaptureDS::CaptureStarted() {
   const HRESULT result = control_->GetState(kStateTimeoutMs, &state);
   if (result != S_OK && result != VFW_S_STATE_INTERMEDIATE) {
     trace_.Error("Failed to get the CaptureStarted status");
+    state = State_Stopped;  // an unplugged camera leaves anything there
   }
   trace_.Debug("CaptureStarted %d", state);
   return state == State_Running;

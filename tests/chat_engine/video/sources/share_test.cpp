@@ -79,5 +79,65 @@ TEST(CaptureControl, CamerasAreFoundByTheirId) {
   SimCamera_Unplug(camera);
 }
 
+// A host that begins anew in the middle of a picture, and a camera that somebody unplugs.
+TEST(CaptureControl, CamerasComeBack) {
+  struct Host final : VideoLoop {
+    ~Host() { EndEngine(); }
+    bool OnCaptureVideoFrame(VideoFrameInfo*) override {
+      if (!restarts.exchange(false)) return true;
+      EXPECT_EQ(engine->stopCapture(), 0);
+      EXPECT_EQ(engine->startCapture(nullptr), 0);
+      return true;
+    }
+    bool SeesMore() {
+      const int before = Seen().count;
+      return WaitFor([&](const SeenPictures& seen) { return seen.count > before + 3; });
+    }
+    std::atomic<bool> restarts{false};
+  } loop;
+  const SimCameraFormat format = {"I420", 640, 360, 30, 1, 1};
+  const auto plug = [&] { return SimCamera_Plug("second", "Second", "Second", &format, 1); };
+  int camera = plug();
+  ASSERT_EQ(loop.engine->init(), 0);
+  SetExternalVideoSource(nullptr);
+  loop.Begin();
+  ASSERT_EQ(loop.engine->setCaptureDevice(1), 0);
+  ASSERT_EQ(loop.engine->startCapture(nullptr), 0);
+  EXPECT_TRUE(loop.SeesMore());
+  loop.restarts = true;
+  EXPECT_TRUE(loop.WaitFor([&](const SeenPictures&) { return !loop.restarts; }));
+  EXPECT_TRUE(loop.SeesMore());
+
+  for (const bool at_once : {false, true}) {
+    SCOPED_TRACE(at_once);
+    SimCamera_Unplug(camera);
+    if (!at_once) std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+    camera = plug();
+    EXPECT_TRUE(loop.SeesMore());
+  }
+
+  // Another camera, and none, while the first one starts, which takes 60 ms and more.
+  for (const bool another : {true, false}) {
+    SCOPED_TRACE(another);
+    ASSERT_EQ(loop.engine->stopCapture(), 0);
+    ASSERT_EQ(loop.engine->setCaptureDevice(0), 0);
+    std::thread starts([&] { EXPECT_EQ(loop.engine->startCapture(nullptr), 0); });
+    while (!loop.engine->isCapturing()) std::this_thread::yield();
+    EXPECT_EQ(another ? loop.engine->setCaptureDevice(1) : loop.engine->stopCapture(), 0);
+    starts.join();
+    EXPECT_EQ(loop.engine->isCapturing(), another);
+    EXPECT_TRUE(!another || loop.SeesMore());
+  }
+
+  // The place of one that is gone belongs to the next.
+  ASSERT_EQ(loop.engine->startCapture(nullptr), 0);
+  SimCamera_Unplug(1);
+  EXPECT_EQ(loop.engine->setCaptureDevice(0), 0);
+  EXPECT_STREQ(loop.engine->getCurrentCameraId(), "second");
+  EXPECT_TRUE(loop.SeesMore());
+  loop.EndEngine();
+  EXPECT_EQ(SimCamera_Reset(), 0);
+}
+
 }  // namespace
 }  // namespace OrvanRTC

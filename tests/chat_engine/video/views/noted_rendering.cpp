@@ -167,6 +167,7 @@ NotedWindow WindowState(intptr_t window) {
 
 void SetVideoRenderFactory(VideoRenderFactory*) {}
 VideoRenderFactory* GetVideoRenderFactory() { return nullptr; }
+bool AwaitHostRenderers() { return true; }
 
 VideoRender* VideoRender::CreateVideoRender(int32_t, void* window, bool, VideoRenderType) {
   {
