@@ -5,6 +5,7 @@
 #include <functional>
 #include <map>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "h264_encoder/control/encoder.h"
@@ -328,14 +329,24 @@ TEST(H264BPictures, TakeTheDirectModeThatSuitsThem) {
   EXPECT_GT(CodeAndDecode(param, shaking).spatial, count * 3 / 4);
 }
 
-TEST(H264BPictures, AreTheSameBytesOnEveryProcessor) {
+// With all that looks ahead; also beside another encoder.
+TEST(H264BPictures, AreTheSameBytesOnEveryProcessorAndThread) {
   for (const int subpel_refine : {2, 9}) {
     h264_param_t param = Record();
     param.analyse.i_subpel_refine = subpel_refine;
-    param.i_bframe_pyramid = 2;
-    const std::vector<uint8_t> expected = CodeAndDecode(param, Drawn("pan")).stream;
+    param.i_bframe_adaptive = H264_B_ADAPT_TRELLIS;
+    param.i_bframe_pyramid = H264_B_PYRAMID_NORMAL;
+    param.i_frame_reference = 2;
+    param.rc.b_mb_tree = 1;
+    param.rc.i_lookahead = 10;
+    std::vector<uint8_t> beside[2];
+    std::thread threads[2];
+    for (int i = 0; i < 2; ++i)
+      threads[i] = std::thread([&, i] { beside[i] = CodeAndDecode(param, Drawn("pan")).stream; });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_TRUE(beside[0] == beside[1]) << subpel_refine;
     param.cpu = 0;
-    EXPECT_TRUE(CodeAndDecode(param, Drawn("pan")).stream == expected) << subpel_refine;
+    EXPECT_TRUE(CodeAndDecode(param, Drawn("pan")).stream == beside[0]) << subpel_refine;
   }
 }
 
