@@ -87,6 +87,7 @@ TEST(H264ParameterRecords, CodeWhatADecoderShows) {
          p->b_cabac = 0;
          p->rc.i_qp_min = p->rc.i_qp_max = 40;
        }},
+      {"whole samples", [](h264_param_t* p) { p->analyse.i_subpel_refine = 0; }},
       {"closer steps between samples", [](h264_param_t* p) { p->analyse.i_subpel_refine = 4; }},
       {"vectors that suit chroma too", [](h264_param_t* p) { p->analyse.i_subpel_refine = 5; }},
       {"types by measured costs", [](h264_param_t* p) { p->analyse.i_subpel_refine = 7; }},

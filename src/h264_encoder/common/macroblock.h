@@ -225,6 +225,7 @@ struct h264_mb_t {
   int16_t (*mv[2])[2];
   int8_t* ref[2];
   int16_t (*mvr[2][H264_REF_MAX])[2];  // best 16x16 vector of each reference; entry -1 is zero
+  int32_t i_max_ref[2];                // how many there are of these
   uint8_t* base;                       // the block that holds all others
   int8_t* qp;
   int16_t* cbp;

@@ -47,8 +47,9 @@ size_t LayOut(h264_t* h, uint8_t* block) {
     layout.Take(&mb.skipbp, mbs);
   }
   for (int list = 0; list < 2; ++list) {
+    mb.i_max_ref[list] = h264_max_references(h->param, list);
     // That of the first reference lives in the reconstruction.
-    for (int ref = !list; ref < h264_max_references(h->param, list); ++ref) {
+    for (int ref = !list; ref < mb.i_max_ref[list]; ++ref) {
       layout.Take(&mb.mvr[list][ref], mbs + 1);
       if (mb.mvr[list][ref]) ++mb.mvr[list][ref];  // Entry -1 is zero.
     }

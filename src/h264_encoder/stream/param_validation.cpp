@@ -43,14 +43,12 @@ bool IsBadPreset(const h264_param_t& param) {
 
 // What the encoder does not do (yet). Asked after the corrections.
 bool IsSupported(const h264_param_t& param) {
-  const h264_param_analyse_t& analyse = param.analyse;
   const h264_param_rc_t& rc = param.rc;
   const bool types = !param.b_intra_refresh;
-  const bool tools = analyse.i_subpel_refine >= 1;
   const bool rate = !rc.b_stat_read && !rc.b_stat_write && !rc.b_filler && param.i_nal_hrd == 0;
   const bool stream = !param.b_pulldown && !param.b_pic_struct && !param.b_fake_interlaced &&
                       !param.b_bluray_compat;
-  return types && tools && rate && stream;
+  return types && rate && stream;
 }
 
 // No coefficient may weigh nothing.

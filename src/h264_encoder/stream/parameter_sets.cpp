@@ -236,8 +236,10 @@ void h264_sps_init(h264_sps_t* sps, int i_id, const h264_param_t* param) {
   sps->i_num_ref_frames = sps->vui.i_max_dec_frame_buffering -
                           (param->i_bframe_pyramid == H264_B_PYRAMID_STRICT && !all_intra);
 
+  // With a pyramid, every other number may belong to a picture that is gone already.
   const auto pictures = static_cast<uint32_t>(sps->vui.i_max_dec_frame_buffering);
-  sps->i_log2_max_frame_num = std::max(4, static_cast<int>(std::bit_width(pictures + 1)));
+  const uint32_t numbers = pictures * (param->i_bframe_pyramid ? 2 : 1) + 1;
+  sps->i_log2_max_frame_num = std::max(4, static_cast<int>(std::bit_width(numbers)));
   if (bcm || param->i_usage == kH264UsageExtraStream) sps->i_log2_max_frame_num = 16;
 
   // Pictures that may be missing at the far end need an order that doesn't count them.

@@ -231,7 +231,7 @@ void OrderList(h264_t* h, int list_number, int count) {
 int Duplicate(h264_t* h, const h264_weight_t (&weights)[3]) {
   if (h->param.analyse.i_weighted_pred != H264_WEIGHTED_SMART || h->i_ref[0] < 2) return -1;
   h264_frame_t** const list = h->fref[0];
-  h->i_ref[0] = std::min(h->i_ref[0] + 1, H264_REF_MAX);
+  h->i_ref[0] = std::min(h->i_ref[0] + 1, h->mb.i_max_ref[0]);
   for (int i = h->i_ref[0] - 1; i > 1; --i) list[i] = list[i - 1];
   list[1] = list[0];
   std::copy_n(weights, 3, h->fenc->weight[1]);
@@ -462,9 +462,9 @@ void h264_reference_build_list(h264_t* h, int i_poc) {
     OrderList(h, list, count[list]);
   }
 
-  h->i_ref[0] = std::min({count[0], h->param.i_frame_reference, h264_max_references(h->param, 0)});
+  h->i_ref[0] = std::min({count[0], h->param.i_frame_reference, h->mb.i_max_ref[0]});
   if (h->sh.i_type == SLICE_TYPE_B) {
-    h->i_ref[1] = std::min(count[1], h264_max_references(h->param, 1));
+    h->i_ref[1] = std::min(count[1], h->mb.i_max_ref[1]);
   } else {
     SetUpWeights(h);
   }

@@ -21,6 +21,7 @@ class H264References : public testing::Test {
     h.param.i_frame_reference = 16;
     h.param.ext.i_bcmltnum = 15;
     h.param.ext.i_syncinterval = 5;
+    h.mb.i_max_ref[0] = 1;
     h.fenc = &fenc_;
     h.fdec = &fdec_;
   }
