@@ -398,7 +398,7 @@ TEST(H264ParameterRecords, TakePicturesInEveryLayout) {
 TEST(H264ParameterRecords, AreRefusedWhenTheyAskForWhatIsNotThere) {
   const std::function<void(h264_param_t*)> kChanges[] = {
       [](h264_param_t* p) { p->i_width = 99; },
-      [](h264_param_t* p) { p->i_csp = H264_CSP_I444; },
+      [](h264_param_t* p) { p->i_csp = H264_CSP_RGB + 1; },
       [](h264_param_t* p) { p->crop_rect.i_left = 0xFFFFFFFE; },
       [](h264_param_t* p) { p->rc.i_bitrate = 0; },
       [](h264_param_t* p) {

@@ -86,7 +86,8 @@ void Dim(double light, DrawnPicture* picture) {
 
 }  // namespace
 
-DrawnPicture::DrawnPicture(int width_in, int height_in) : width(width_in), height(height_in) {
+DrawnPicture::DrawnPicture(int width_in, int height_in, int h_shift_in, int v_shift_in)
+    : width(width_in), height(height_in), h_shift(h_shift_in), v_shift(v_shift_in) {
   plane[0].resize(static_cast<size_t>(width) * height);
   plane[1].resize(static_cast<size_t>(ChromaWidth()) * ChromaHeight());
   plane[2] = plane[1];

@@ -9,17 +9,20 @@
 
 namespace OrvanRTC {
 
-// I420 without gaps between rows. Odd sizes have (size + 1) / 2 chroma samples.
+// Planes without gaps between rows. Chroma is halved so often in each direction, and rounded up:
+// clips are I420.
 struct DrawnPicture {
   DrawnPicture() = default;
-  DrawnPicture(int width, int height);
+  DrawnPicture(int width, int height, int h_shift = 1, int v_shift = 1);
 
-  int ChromaWidth() const { return (width + 1) / 2; }
-  int ChromaHeight() const { return (height + 1) / 2; }
+  int ChromaWidth() const { return (width + h_shift) >> h_shift; }
+  int ChromaHeight() const { return (height + v_shift) >> v_shift; }
   bool operator==(const DrawnPicture&) const = default;
 
   int width = 0;
   int height = 0;
+  int h_shift = 1;
+  int v_shift = 1;
   std::vector<uint8_t> plane[3];
 };
 

@@ -7,13 +7,17 @@
 extern "C" {
 #include <libavcodec/avcodec.h>
 #include <libavformat/avformat.h>
+#include <libavutil/pixdesc.h>
 }
 
 namespace OrvanRTC {
 namespace {
 
 DrawnPicture Copy(const AVFrame& frame) {
-  DrawnPicture picture(frame.width, frame.height);
+  int h_shift = 1;
+  int v_shift = 1;
+  av_pix_fmt_get_chroma_sub_sample(static_cast<AVPixelFormat>(frame.format), &h_shift, &v_shift);
+  DrawnPicture picture(frame.width, frame.height, h_shift, v_shift);
   for (int plane = 0; plane < 3; ++plane) {
     const int width = plane == 0 ? picture.width : picture.ChromaWidth();
     const int height = plane == 0 ? picture.height : picture.ChromaHeight();

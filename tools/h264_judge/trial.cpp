@@ -103,11 +103,15 @@ h264enc_t* OpenForTrial(const H264Trial& trial) {
 DrawnPicture Reconstruction(const h264enc_t& enc) {
   const h264_param_t& param = enc.enc->param;
   const h264_frame_t& frame = *enc.enc->fdec;
-  DrawnPicture picture(param.i_width, param.i_height);
-  for (int y = 0; y < picture.height; ++y) {
-    std::memcpy(&picture.plane[0][static_cast<size_t>(y) * picture.width],
-                frame.plane[0] + y * ptrdiff_t{frame.i_stride[0]}, picture.width);
+  const h264_mb_t& mb = enc.enc->mb;
+  DrawnPicture picture(param.i_width, param.i_height, mb.chroma_h_shift, mb.chroma_v_shift);
+  for (int plane = 0; plane < h264_luma_planes(enc.enc); ++plane) {
+    for (int y = 0; y < picture.height; ++y) {
+      std::memcpy(&picture.plane[plane][static_cast<size_t>(y) * picture.width],
+                  frame.plane[plane] + y * ptrdiff_t{frame.i_stride[plane]}, picture.width);
+    }
   }
+  if (frame.i_plane == 3) return picture;
   for (int y = 0; y < picture.ChromaHeight(); ++y) {
     const uint8_t* row = frame.plane[1] + y * ptrdiff_t{frame.i_stride[1]};
     for (int x = 0; x < picture.ChromaWidth(); ++x) {

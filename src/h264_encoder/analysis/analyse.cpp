@@ -13,6 +13,7 @@
 #include "h264_encoder/macroblock/prediction.h"
 #include "h264_encoder/macroblock/quant_tables.h"
 #include "h264_encoder/measure/rd_cost.h"
+#include "h264_encoder/measure/trellis.h"
 
 namespace OrvanRTC {
 namespace {
@@ -76,6 +77,15 @@ bool IntraIsLikely(const h264_t* h) {
          mb.i_mb_xy - h->sh.i_first_mb < 3 * (count[I_4x4] + count[I_8x8] + count[I_16x16]);
 }
 
+// Only measured costs compare with it, and only where every error counts alike.
+int PcmCost(const h264_t* h, const h264_mb_analysis_t& a) {
+  const h264_mb_t& mb = h->mb;
+  if (a.i_mbrd == 0 || mb.i_psy_rd) return COST_MAX;
+  const int samples = 256 + 2 * (256 >> (mb.chroma_h_shift + mb.chroma_v_shift));
+  const int64_t bits = 8 * samples + 16;
+  return static_cast<int>(std::min<int64_t>((bits * a.i_lambda2 + 128) >> 8, COST_MAX));
+}
+
 void Init(h264_t* h, h264_mb_analysis_t* a) {
   h264_mb_t& mb = h->mb;
   // There are many B pictures, and nobody refers to most of them.
@@ -91,6 +101,7 @@ void Init(h264_t* h, h264_mb_analysis_t* a) {
   mb.i_skip_intra = a->i_mbrd ? 2 : h->param.analyse.i_trellis == 0 && !noise_reduction;
   if (mb.b_lossless) mb.i_skip_intra = 0;
   a->i_satd_i16x16 = a->i_satd_i8x8 = a->i_satd_i4x4 = a->i_satd_chroma = COST_MAX;
+  a->i_satd_pcm = PcmCost(h, *a);
   a->b_fast_intra = false;
   if (h->sh.i_type == SLICE_TYPE_I) return;
   SetVectorLimits(h, 0, mb.i_mb_x, mb.i_mb_width);
@@ -222,7 +233,7 @@ void AnalyseP(h264_t* h, h264_mb_analysis_t* a) {
   const int intra = h264_mb_analyse_intra_beside(h, a, cost);
   if (a->i_mbrd) cost = MeasureP(h, a, cost, intra);
   h264_mb_choose_intra(h, *a, cost);
-  if (a->i_mbrd < 2) return;
+  if (a->i_mbrd < 2 || h->mb.i_type == I_PCM) return;
   if (is_intra(h->mb.i_type)) {
     h264_intra_rd_refine(h, a);
   } else {
@@ -235,7 +246,7 @@ void AnalyseI(h264_t* h, h264_mb_analysis_t* a) {
   h264_mb_analyse_intra(h, a, COST_MAX);
   if (a->i_mbrd) h264_intra_rd(h, a, COST_MAX);
   h264_mb_choose_intra(h, *a, COST_MAX);
-  if (a->i_mbrd >= 2) h264_intra_rd_refine(h, a);
+  if (a->i_mbrd >= 2 && h->mb.i_type != I_PCM) h264_intra_rd_refine(h, a);
 }
 
 // Refinement may have made both halves equal.
@@ -260,8 +271,12 @@ void ChooseTransform(h264_t* h) {
   h264_mb_mc(h);
   h->mb.b_skip_mc = 1;
   const h264_mb_pic_t& pic = h->mb.pic;
+  const int planes = h->mb.b_chroma_me ? h264_luma_planes(h) : 1;
   const auto measure = [&](h264_pixel_cmp_t metric) {
-    return metric(pic.p_fenc[0], FENC_STRIDE, pic.p_fdec[0], FDEC_STRIDE);
+    int sum = 0;
+    for (int i = 0; i < planes; ++i)
+      sum += metric(pic.p_fenc[i], FENC_STRIDE, pic.p_fdec[i], FDEC_STRIDE);
+    return sum;
   };
   h->mb.b_transform_8x8 = measure(h->pixf.sa8d[PIXEL_16x16]) < measure(h->pixf.satd[PIXEL_16x16]);
 }
@@ -276,8 +291,11 @@ void h264_mb_forget_vectors(h264_t* h, int list, int first) {
 
 int h264_mb_analyse_intra_beside(h264_t* h, h264_mb_analysis_t* a, int i_satd_inter) {
   if (h->mb.b_chroma_me) {
-    h264_mb_analyse_intra_chroma(h, a);
-    h264_mb_analyse_intra(h, a, i_satd_inter - a->i_satd_chroma);
+    // With 4:4:4 chroma takes the modes of luma, which come first.
+    const bool like_luma = h264_luma_planes(h) == 3;
+    if (!like_luma) h264_mb_analyse_intra_chroma(h, a);
+    h264_mb_analyse_intra(h, a, like_luma ? i_satd_inter : i_satd_inter - a->i_satd_chroma);
+    if (like_luma) h264_mb_analyse_intra_chroma(h, a);
     for (int* const intra : {&a->i_satd_i16x16, &a->i_satd_i8x8, &a->i_satd_i4x4})
       *intra = std::min(*intra + a->i_satd_chroma, COST_MAX);
   } else {
@@ -289,7 +307,10 @@ int h264_mb_analyse_intra_beside(h264_t* h, h264_mb_analysis_t* a, int i_satd_in
 void h264_mb_choose_intra(h264_t* h, const h264_mb_analysis_t& a, int cost) {
   const struct {
     int cost, type;
-  } candidates[] = {{a.i_satd_i16x16, I_16x16}, {a.i_satd_i8x8, I_8x8}, {a.i_satd_i4x4, I_4x4}};
+  } candidates[] = {{a.i_satd_i16x16, I_16x16},
+                    {a.i_satd_i8x8, I_8x8},
+                    {a.i_satd_i4x4, I_4x4},
+                    {a.i_satd_pcm, I_PCM}};
   for (const auto& candidate : candidates) {
     if (candidate.cost >= cost) continue;
     cost = candidate.cost;
@@ -313,6 +334,8 @@ void h264_analyse_update_cache(h264_t* h, h264_mb_analysis_t* a) {
     case I_16x16:
       mb.i_intra16x16_pred_mode = a->i_predict16x16;
       break;
+    case I_PCM:
+      return;
     case P_SKIP:
       h264_macroblock_cache_ref<4, 4>(h, 0, 0, 0, 0);
       h264_macroblock_cache_mv<4, 4>(h, 0, 0, 0, mb.cache.pskip_mv);
@@ -363,9 +386,12 @@ void h264_macroblock_analyse(h264_t* h) {
   h264_analyse_update_cache(h, &a);
   if (a.i_mbrd >= 2) JoinEqualHalves(h);
   if (a.i_mbrd == 0) ChooseTransform(h);
-  if (a.i_mbrd == 3 && !is_skip(mb.i_type)) h264_mb_analyse_qp_rd(h, &a);
+  if (a.i_mbrd == 3 && !is_skip(mb.i_type) && mb.i_type != I_PCM) h264_mb_analyse_qp_rd(h, &a);
   mb.b_trellis = h->param.analyse.i_trellis;
   mb.b_noise_reduction |= h->param.analyse.i_noise_reduction != 0 && !is_intra(mb.i_type);
+  // Measuring has needed them before where it asked for the best levels.
+  if (mb.i_psy_trellis && !(a.i_mbrd && mb.b_trellis == 2) && !is_skip(mb.i_type))
+    h264_psy_trellis_init(h, false);
   if (mb.b_trellis == 1 || mb.b_noise_reduction) mb.i_skip_intra = 0;
 }
 

@@ -31,6 +31,7 @@ struct h264_mb_analysis_t {
   int32_t i_cbp_i8x8_luma;
   int32_t i_satd_i4x4;
   int32_t i_predict4x4[16];
+  int32_t i_satd_pcm;  // of the samples as they are
   int32_t i_satd_chroma;
   int32_t i_satd_chroma_dir[7];
 

@@ -157,10 +157,13 @@ void h264_me_load(const h264_t* h, const h264_mb_analysis_t* a, int list, int re
   const uint16_t* const sums = h->fref[list][ref]->integral[size > PIXEL_8x8];
   const ptrdiff_t corner = 16 * (h->mb.i_mb_x + h->mb.i_mb_y * ptrdiff_t{m->i_stride});
   m->integral = sums && !m->weight[0].weight_fn ? sums + corner + offset : nullptr;
-  m->p_fref_chroma = pic.p_fref[list][ref][4] + x + y / 2 * ptrdiff_t{pic.i_stride[1]};
+  const int chroma_x = x >> h->mb.chroma_h_shift;
+  const int chroma_y = y >> h->mb.chroma_v_shift;
+  m->p_fref_chroma = pic.p_fref[list][ref][4] + x + chroma_y * ptrdiff_t{pic.i_stride[1]};
+  m->p_fref_uv = pic.p_fref[list][ref] + 4;
   m->p_fenc[0] = pic.p_fenc[0] + x + y * FENC_STRIDE;
   for (int plane = 1; plane < 3; ++plane)
-    m->p_fenc[plane] = pic.p_fenc[plane] + x / 2 + y / 2 * FENC_STRIDE;
+    m->p_fenc[plane] = pic.p_fenc[plane] + chroma_x + chroma_y * FENC_STRIDE;
 }
 
 bool h264_mb_analyse_inter_p16x16(h264_t* h, h264_mb_analysis_t* a) {

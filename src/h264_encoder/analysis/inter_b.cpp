@@ -127,15 +127,15 @@ bool PredictDirect(h264_t* h, h264_mb_analysis_t* a, int* error) {
 
 void EstimateDirect(h264_t* h, h264_mb_analysis_t* a) {
   h264_mb_analysis_b_t* const b = a->b;
-  const h264_mb_pic_t& pic = h->mb.pic;
+  const h264_mb_t& mb = h->mb;
+  const h264_mb_pic_t& pic = mb.pic;
   int total = a->i_lambda;
   for (int i = 0; i < 4; ++i) {
     int cost = 0;
-    for (int plane = 0; plane < (h->mb.b_chroma_me ? 3 : 1); ++plane) {
-      const int side = plane ? 4 : 8;
-      const int x = side * (i & 1);
-      const int y = side * (i >> 1);
-      cost += h->pixf.mbcmp[plane ? PIXEL_4x4 : PIXEL_8x8](
+    for (int plane = 0; plane < (mb.b_chroma_me ? 3 : 1); ++plane) {
+      const int x = 8 * (i & 1) >> (plane ? mb.chroma_h_shift : 0);
+      const int y = 8 * (i >> 1) >> (plane ? mb.chroma_v_shift : 0);
+      cost += h->pixf.mbcmp[plane ? int{mb.luma2chroma_pixel[PIXEL_8x8]} : int{PIXEL_8x8}](
           pic.p_fenc[plane] + x + y * FENC_STRIDE, FENC_STRIDE,
           pic.p_fdec[plane] + x + y * FDEC_STRIDE, FDEC_STRIDE);
     }

@@ -19,19 +19,18 @@ int BitsOf(const h264_me_t& m) { return m.cost_mv + m.i_ref_cost; }
 int DistortionOf(const h264_me_t& m) { return m.cost - BitsOf(m); }
 
 int ChromaOfBoth(const h264_t* h, const h264_me_t (&me)[2], int weight) {
-  constexpr int kStride = 16;
-  alignas(64) uint8_t chroma[2][8 * kStride];  // U on the left, V on the right
-  alignas(64) uint8_t mean[8 * kStride];
-  const int size = me[0].i_pixel;
+  constexpr int kStride = 32;
+  alignas(64) uint8_t chroma[2][16 * kStride];  // U on the left, V on the right
+  alignas(64) uint8_t mean[16 * kStride];
   for (int list = 0; list < 2; ++list) {
     const h264_me_t& m = me[list];
-    h->mc.mc_chroma(chroma[list], chroma[list] + 8, kStride, m.p_fref_chroma, m.i_stride, m.mv[0],
-                    m.mv[1], h264_pixel_width[size] / 2, h264_pixel_height[size] / 2);
+    h264_me_predict_chroma(h, m, m.mv[0], m.mv[1], chroma[list], chroma[list] + kStride / 2,
+                           kStride);
   }
   int cost = 0;
-  const int chroma_size = h264_chroma_pixel[size];
+  const int chroma_size = h->mb.luma2chroma_pixel[me[0].i_pixel];
   for (int plane = 1; plane < 3; ++plane) {
-    const int side = 8 * (plane - 1);
+    const int side = kStride / 2 * (plane - 1);
     h->mc.avg[chroma_size](mean, kStride, chroma[0] + side, kStride, chroma[1] + side, kStride,
                            weight);
     cost += h->pixf.mbcmp[chroma_size](me[0].p_fenc[plane], FENC_STRIDE, mean, kStride);

@@ -6,6 +6,7 @@
 #include "h264_encoder/analysis/analyse.h"
 #include "h264_encoder/analysis/intra_modes.h"
 #include "h264_encoder/macroblock/encode.h"
+#include "h264_encoder/macroblock/lossless.h"
 #include "h264_encoder/macroblock/macroblock_cache.h"
 #include "h264_encoder/macroblock/prediction.h"
 
@@ -19,7 +20,8 @@ int TypeCost(const h264_t* h, const h264_mb_analysis_t& a) {
   return h->sh.i_type == SLICE_TYPE_B ? 9 * a.i_lambda : 0;
 }
 
-enum Thoroughness { kShortcuts, kUntilPerfect, kEveryMode };
+// Without loss, predictions are others than those that can be compared three at a time.
+enum Thoroughness { kShortcuts, kUntilPerfect, kEveryMode, kOneByOne };
 
 struct Choice {
   int cost = COST_MAX;
@@ -37,7 +39,7 @@ Choice ChooseBlockMode(uint32_t neighbours, int predicted, int three_bits,
                        Report report) {
   Choice best;
   std::span<const int8_t> modes = h264_modes_block(neighbours);
-  if (modes.size() > 4) {
+  if (modes.size() > 4 && thoroughness != kOneByOne) {
     int32_t costs[9] = {};
     costs_of_three(costs);
     const bool favour_vertical = costs[I_PRED_4x4_H] > costs[I_PRED_4x4_V];
@@ -50,7 +52,7 @@ Choice ChooseBlockMode(uint32_t neighbours, int predicted, int three_bits,
                                        : modes.subspan(3);
   }
   for (const int mode : modes) {
-    if (best.cost <= 0 && thoroughness != kEveryMode) break;
+    if (best.cost <= 0 && thoroughness < kEveryMode) break;
     const bool free = h264_mb_pred_mode4x4_fix(mode) == predicted;
     const int cost = cost_of(mode) - (free ? three_bits : 0);
     report(mode, cost);
@@ -69,7 +71,8 @@ void KeepBlocks(const h264_t* h, uint8_t* fdec_buf, uint32_t nnz_buf[4], int32_t
 }
 
 // Where modes are measured afterwards, the shortcuts would hide the best of them.
-Thoroughness How(const h264_mb_analysis_t& a, bool measured_by_mode) {
+Thoroughness How(const h264_t* h, const h264_mb_analysis_t& a, bool measured_by_mode) {
+  if (h->mb.b_lossless) return kOneByOne;
   if (a.i_mbrd < 1 + a.b_fast_intra) return kShortcuts;
   return a.i_mbrd >= 2 && measured_by_mode ? kEveryMode : kUntilPerfect;
 }
@@ -78,7 +81,11 @@ void Analyse16x16(h264_t* h, h264_mb_analysis_t* a, int limit) {
   const uint8_t* fenc = h->mb.pic.p_fenc[0];
   uint8_t* fdec = h->mb.pic.p_fdec[0];
   const auto cost_of = [&](int mode) {
-    h->predict_16x16[mode](fdec);
+    if (h->mb.b_lossless) {
+      h264_predict_lossless_16x16(h, 0, mode);
+    } else {
+      h->predict_16x16[mode](fdec);
+    }
     return h->pixf.mbcmp[PIXEL_16x16](fenc, FENC_STRIDE, fdec, FDEC_STRIDE) +
            a->i_lambda * ModeBits(h264_mb_pred_mode16x16_fix[mode]);
   };
@@ -89,7 +96,7 @@ void Analyse16x16(h264_t* h, h264_mb_analysis_t* a, int limit) {
     best.Offer(cost, mode);
   };
   const std::span<const int8_t> modes = h264_modes_16x16(h->mb.i_neighbour_intra);
-  if (modes.size() == 4) {
+  if (modes.size() == 4 && !h->mb.b_lossless) {
     int32_t costs[4];
     h->pixf.intra_mbcmp_x3_16x16(fenc, fdec, costs);
     for (const int mode : modes.first(3)) offer(costs[mode] + a->i_lambda * ModeBits(mode), mode);
@@ -119,7 +126,7 @@ int Analyse8x8(h264_t* h, h264_mb_analysis_t* a, int limit) {
     std::fill(std::begin(a->i_satd_i8x8_dir[i]), std::end(a->i_satd_i8x8_dir[i]), COST_MAX);
     h->predict_8x8_filter(fdec, edge, static_cast<int>(neighbours), MB_LEFT | MB_TOP | MB_TOPRIGHT);
     const Choice best = ChooseBlockMode(
-        neighbours, h264_mb_predict_intra4x4_mode(h, 4 * i), 3 * a->i_lambda, How(*a, true),
+        neighbours, h264_mb_predict_intra4x4_mode(h, 4 * i), 3 * a->i_lambda, How(h, *a, true),
         [&](int32_t* costs) { h->pixf.intra_mbcmp_x3_8x8(fenc, edge, costs); },
         [&](int mode) {
           h->predict_8x8[mode](fdec, edge);
@@ -134,7 +141,7 @@ int Analyse8x8(h264_t* h, h264_mb_analysis_t* a, int limit) {
     if (cost > limit) return cost * 4 / (i + 1);
     h->predict_8x8[best.mode](fdec, edge);
     h264_macroblock_cache_intra8x8_pred(h, 2 * x, 2 * y, best.mode);
-    h264_mb_encode_i8x8(h, i, a->i_qp, best.mode, edge, false);
+    h264_mb_encode_i8x8(h, i, best.mode, edge, false);
   }
   a->i_satd_i8x8 = cost;
   if (h->mb.i_skip_intra) {
@@ -147,6 +154,11 @@ int Analyse8x8(h264_t* h, h264_mb_analysis_t* a, int limit) {
 }
 
 void Analyse4x4(h264_t* h, h264_mb_analysis_t* a, int limit) {
+  const auto predict = [h](int block, int mode) {
+    if (h->mb.b_lossless) return h264_predict_lossless_4x4(h, block, mode);
+    h->predict_4x4[mode](h->mb.pic.p_fdec[0] + 4 * h264_block_x[block] +
+                         4 * h264_block_y[block] * FDEC_STRIDE);
+  };
   // Many small modes cost more than their bits say.
   int cost = 40 * a->i_lambda + TypeCost(h, *a);
   h->mb.i_cbp_luma = 0;
@@ -157,10 +169,10 @@ void Analyse4x4(h264_t* h, h264_mb_analysis_t* a, int limit) {
     uint8_t* fdec = h->mb.pic.p_fdec[0] + x + y * FDEC_STRIDE;
     h264_mb_fill_topright(h, i);
     const Choice best = ChooseBlockMode(
-        h->mb.i_neighbour4[i], h264_mb_predict_intra4x4_mode(h, i), 3 * a->i_lambda, How(*a, false),
-        [&](int32_t* costs) { h->pixf.intra_mbcmp_x3_4x4(fenc, fdec, costs); },
+        h->mb.i_neighbour4[i], h264_mb_predict_intra4x4_mode(h, i), 3 * a->i_lambda,
+        How(h, *a, false), [&](int32_t* costs) { h->pixf.intra_mbcmp_x3_4x4(fenc, fdec, costs); },
         [&](int mode) {
-          h->predict_4x4[mode](fdec);
+          predict(i, mode);
           return h->pixf.mbcmp[PIXEL_4x4](fenc, FENC_STRIDE, fdec, FDEC_STRIDE);
         },
         [](int, int) {});
@@ -168,9 +180,9 @@ void Analyse4x4(h264_t* h, h264_mb_analysis_t* a, int limit) {
     cost += best.cost + 3 * a->i_lambda;
     if (i == 15) break;
     if (cost > limit) return;
-    h->predict_4x4[best.mode](fdec);
+    predict(i, best.mode);
     h->mb.cache.intra4x4_pred_mode[h264_scan8[i]] = static_cast<int8_t>(best.mode);
-    h264_mb_encode_i4x4(h, i, a->i_qp, best.mode, false);
+    h264_mb_encode_i4x4(h, i, best.mode, false);
   }
   a->i_satd_i4x4 = cost;
   if (h->mb.i_skip_intra) {
@@ -214,13 +226,23 @@ void h264_mb_analyse_intra_chroma(h264_t* h, h264_mb_analysis_t* a) {
   if (a->i_satd_chroma < COST_MAX) return;
   uint8_t* const* fdec = h->mb.pic.p_fdec;
   uint8_t* const* fenc = h->mb.pic.p_fenc;
-  const auto cost_of = [&](int mode) {
-    int cost = a->i_lambda * ModeBits(h264_mb_chroma_pred_mode_fix[mode]);
-    for (int plane = 1; plane < 3; ++plane) {
-      h->predict_8x8c[mode](fdec[plane]);
-      cost += h->pixf.mbcmp[PIXEL_8x8](fenc[plane], FENC_STRIDE, fdec[plane], FDEC_STRIDE);
+  const h264_pixel_cmp_t metric = h->pixf.mbcmp[h->mb.luma2chroma_pixel[PIXEL_16x16]];
+  const auto difference = [&](int plane) {
+    return metric(fenc[plane], FENC_STRIDE, fdec[plane], FDEC_STRIDE);
+  };
+  if (h264_luma_planes(h) == 3) {
+    // There is nothing to choose.
+    a->i_satd_chroma = 0;
+    for (int plane = 1; h->mb.b_chroma_me && plane < 3; ++plane) {
+      h->predict_16x16[a->i_predict16x16](fdec[plane]);
+      a->i_satd_chroma += difference(plane);
     }
-    return cost;
+    return;
+  }
+  const auto cost_of = [&](int mode) {
+    h264_mb_predict_chroma(h, mode);
+    return a->i_lambda * ModeBits(h264_mb_chroma_pred_mode_fix[mode]) + difference(1) +
+           difference(2);
   };
   Choice best;
   const auto offer = [&](int cost, int mode) {
@@ -228,7 +250,7 @@ void h264_mb_analyse_intra_chroma(h264_t* h, h264_mb_analysis_t* a) {
     best.Offer(cost, mode);
   };
   const std::span<const int8_t> modes = h264_modes_chroma(h->mb.i_neighbour_intra);
-  if (modes.size() == 4) {
+  if (modes.size() == 4 && !h->mb.b_lossless) {
     int32_t u[4];
     int32_t v[4];
     h->pixf.intra_mbcmp_x3_chroma(fenc[1], fdec[1], u);

@@ -49,18 +49,14 @@ int MotionSearch::CostBetween(Vector quarter, const h264_pixel_cmp_t* metric) co
 }
 
 int MotionSearch::WithChroma(Vector quarter, int cost) const {
-  constexpr int kStride = 16;
+  constexpr int kStride = 32;
   if (!chroma_ || cost >= cost_) return cost;
-  alignas(64) uint8_t buffer[kStride * 8];
-  h_->mc.mc_chroma(buffer, buffer + 8, kStride, m_->p_fref_chroma, m_->i_stride, quarter.x,
-                   quarter.y, width_ / 2, height_ / 2);
-  const int size = h264_chroma_pixel[m_->i_pixel];
+  alignas(64) uint8_t buffer[kStride * 16];
+  h264_me_predict_chroma(h_, *m_, quarter.x, quarter.y, buffer, buffer + 16, kStride);
+  const int size = h_->mb.luma2chroma_pixel[m_->i_pixel];
   for (int plane = 1; plane < 3 && cost < cost_; ++plane) {
-    uint8_t* const block = buffer + 8 * (plane - 1);
-    const h264_weight_t& weight = m_->weight[plane];
-    if (weight.weight_fn)
-      weight.weight_fn[width_ / 8](block, kStride, block, kStride, &weight, height_ / 2);
-    cost += h_->pixf.mbcmp[size](m_->p_fenc[plane], FENC_STRIDE, block, kStride);
+    cost +=
+        h_->pixf.mbcmp[size](m_->p_fenc[plane], FENC_STRIDE, buffer + 16 * (plane - 1), kStride);
   }
   return cost;
 }
@@ -278,6 +274,31 @@ void h264_me_search(const h264_t* h, h264_me_t* m, const int16_t (*mvc)[2], int 
 void h264_me_refine_qpel_refdupe(const h264_t* h, h264_me_t* m, int* threshold) {
   const Steps steps = {0, std::min(kSearchSteps[h->mb.i_subpel_refine].quarter, 2)};
   MotionSearch(h, m).BetweenSamples(steps, MotionSearch::kTakenOver, threshold);
+}
+
+void h264_me_predict_chroma(const h264_t* h, const h264_me_t& m, int mvx, int mvy, uint8_t* u,
+                            uint8_t* v, ptrdiff_t stride) {
+  const h264_mb_t& mb = h->mb;
+  const int width = h264_pixel_width[m.i_pixel];
+  const int height = h264_pixel_height[m.i_pixel];
+  uint8_t* const planes[2] = {u, v};
+  if (mb.i_chroma_format == CHROMA_444) {
+    const auto offset = static_cast<int>(m.p_fenc[0] - mb.pic.p_fenc[0]);
+    for (int i = 0; i < 2; ++i) {
+      h->mc.mc_luma(planes[i], stride, m.p_fref_uv + 4 * i, m.i_stride,
+                    mvx + 4 * (offset % FENC_STRIDE), mvy + 4 * (offset / FENC_STRIDE), width,
+                    height, &m.weight[1 + i]);
+    }
+    return;
+  }
+  const int rows = height >> mb.chroma_v_shift;
+  h->mc.mc_chroma(u, v, stride, m.p_fref_chroma, m.i_stride, mvx, 2 * mvy >> mb.chroma_v_shift,
+                  width / 2, rows);
+  for (int i = 0; i < 2; ++i) {
+    const h264_weight_t& weight = m.weight[1 + i];
+    if (weight.weight_fn)
+      weight.weight_fn[width / 8](planes[i], stride, planes[i], stride, &weight, rows);
+  }
 }
 
 void h264_me_refine_qpel(const h264_t* h, h264_me_t* m) {

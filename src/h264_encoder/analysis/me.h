@@ -17,6 +17,8 @@ struct h264_me_t {
   const uint8_t* p_fref[4];     // luma: full, horizontal, vertical and centre half samples
   const uint8_t* p_fref_w;      // full samples, weighted if the reference is
   const uint8_t* p_fref_chroma;
+  // With 4:4:4 instead, at the macroblock: four planes of U, then four of V.
+  const uint8_t* const* p_fref_uv;
   const uint16_t* integral;  // sums of the samples of blocks, if the reference has them
   int32_t i_stride;          // of all planes
   const uint8_t* p_fenc[3];
@@ -33,9 +35,6 @@ struct h264_me_t {
 inline constexpr uint8_t h264_pixel_width[7] = {16, 16, 8, 8, 8, 4, 4};
 inline constexpr uint8_t h264_pixel_height[7] = {16, 8, 16, 8, 4, 8, 4};
 
-// The chroma that belongs to a luma block.
-inline constexpr uint8_t h264_chroma_pixel[4] = {PIXEL_8x8, PIXEL_8x4, PIXEL_4x8, PIXEL_4x4};
-
 // Within the limits of h->mb, by its search method and sub-sample level; `mvc` are vectors worth a
 // look. Among several references, `threshold` is the least cost so far: one that stays far above it
 // gets no closer look, a better one lowers it.
@@ -44,6 +43,10 @@ void h264_me_search(const h264_t* h, h264_me_t* m, const int16_t (*mvc)[2], int 
 // In place of a search, where m->mv is the vector that was found in the same picture with another
 // weight.
 void h264_me_refine_qpel_refdupe(const h264_t* h, h264_me_t* m, int* threshold);
+
+// The chroma that a vector predicts.
+void h264_me_predict_chroma(const h264_t* h, const h264_me_t& m, int mvx, int mvy, uint8_t* u,
+                            uint8_t* v, ptrdiff_t stride);
 
 // Spends more on a result that was chosen.
 void h264_me_refine_qpel(const h264_t* h, h264_me_t* m);

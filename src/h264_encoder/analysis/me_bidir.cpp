@@ -24,6 +24,7 @@ constexpr int8_t kSteps[33][2][2] = {
 
 constexpr int kPasses = 8;
 constexpr int kStride = 16;
+constexpr int kChromaStride = 32;  // U on the left, V on the right
 
 class PairRefinement {
  public:
@@ -41,7 +42,7 @@ class PairRefinement {
   // What a list predicts at its vector and the eight around it, by row and column of these.
   struct Predictions {
     alignas(64) uint8_t buffer[9][16 * kStride];
-    alignas(64) uint8_t chroma[9][8 * kStride];  // U on the left, V on the right
+    alignas(64) uint8_t chroma[9][16 * kChromaStride];
     const uint8_t* luma[9];
     ptrdiff_t stride[9];
   };
@@ -53,8 +54,10 @@ class PairRefinement {
   uint64_t Measure(const int8_t (&step)[2][2], int lambda2);
   void Keep();
   uint8_t* Fdec(int plane) const {
-    return h_->mb.pic.p_fdec[plane] + (4 * h264_block_y[block_] >> (plane > 0)) * FDEC_STRIDE +
-           (4 * h264_block_x[block_] >> (plane > 0));
+    const h264_mb_t& mb = h_->mb;
+    return mb.pic.p_fdec[plane] +
+           (4 * h264_block_y[block_] >> (plane ? mb.chroma_v_shift : 0)) * FDEC_STRIDE +
+           (4 * h264_block_x[block_] >> (plane ? mb.chroma_h_shift : 0));
   }
   static int Index(const int8_t (&step)[2]) { return 3 * (step[1] + 1) + step[0] + 1; }
 
@@ -86,8 +89,8 @@ void PairRefinement::Predict(int list, bool chroma) {
     p.luma[i] = h_->mc.get_ref(p.buffer[i], &p.stride[i], m.p_fref, m.i_stride, x, y, width, height,
                                m.weight);
     if (chroma) {
-      h_->mc.mc_chroma(p.chroma[i], p.chroma[i] + 8, kStride, m.p_fref_chroma, m.i_stride, x, y,
-                       width / 2, height / 2);
+      h264_me_predict_chroma(h_, m, x, y, p.chroma[i], p.chroma[i] + kChromaStride / 2,
+                             kChromaStride);
     }
   }
 }
@@ -113,10 +116,10 @@ uint64_t PairRefinement::Measure(const int8_t (&step)[2][2], int lambda2) {
     h264_mb_cache_mv(h_, size_, block_, list, mv);
   }
   for (int plane = 1; plane < 3; ++plane) {
-    const int side = 8 * (plane - 1);
-    h_->mc.avg[h264_chroma_pixel[size_]](
-        Fdec(plane), FDEC_STRIDE, predictions_[0].chroma[Index(step[0])] + side, kStride,
-        predictions_[1].chroma[Index(step[1])] + side, kStride, weight_);
+    const int side = kChromaStride / 2 * (plane - 1);
+    h_->mc.avg[h_->mb.luma2chroma_pixel[size_]](
+        Fdec(plane), FDEC_STRIDE, predictions_[0].chroma[Index(step[0])] + side, kChromaStride,
+        predictions_[1].chroma[Index(step[1])] + side, kChromaStride, weight_);
   }
   return h264_rd_cost_part(h_, lambda2, block_ / 4, size_);
 }

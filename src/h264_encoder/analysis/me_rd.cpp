@@ -36,8 +36,8 @@ class Refinement {
                                       : h264_rd_cost_part(h_, lambda2_, block_ / 4, m_->i_pixel);
   }
   uint8_t* Fdec(int plane) const {
-    const int x = 4 * h264_block_x[block_] >> (plane > 0);
-    const int y = 4 * h264_block_y[block_] >> (plane > 0);
+    const int x = 4 * h264_block_x[block_] >> (plane ? h_->mb.chroma_h_shift : 0);
+    const int y = 4 * h264_block_y[block_] >> (plane ? h_->mb.chroma_v_shift : 0);
     return h_->mb.pic.p_fdec[plane] + y * FDEC_STRIDE + x;
   }
 
@@ -64,14 +64,7 @@ bool Refinement::Try(int x, int y) {
 
   const int16_t mv[2] = {static_cast<int16_t>(x), static_cast<int16_t>(y)};
   h264_mb_cache_mv(h_, PIXEL_4x4, block_, list_, mv);
-  h_->mc.mc_chroma(Fdec(1), Fdec(2), FDEC_STRIDE, m_->p_fref_chroma, m_->i_stride, x, y, width / 2,
-                   height / 2);
-  for (int plane = 1; plane < 3; ++plane) {
-    const h264_weight_t& weight = m_->weight[plane];
-    if (weight.weight_fn)
-      weight.weight_fn[width / 8](Fdec(plane), FDEC_STRIDE, Fdec(plane), FDEC_STRIDE, &weight,
-                                  height / 2);
-  }
+  h264_me_predict_chroma(h_, *m_, x, y, Fdec(1), Fdec(2), FDEC_STRIDE);
   const uint64_t cost = Measure();
   if (cost >= cost_) return false;
   cost_ = cost;

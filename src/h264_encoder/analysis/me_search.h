@@ -32,7 +32,8 @@ class MotionSearch {
         level_(h->mb.i_subpel_refine),
         width_(h264_pixel_width[m->i_pixel]),
         height_(h264_pixel_height[m->i_pixel]),
-        chroma_(h->mb.b_chroma_me && m->i_pixel <= PIXEL_8x8),
+        chroma_(h->mb.b_chroma_me &&
+                (m->i_pixel <= PIXEL_8x8 || h->mb.i_chroma_format == CHROMA_444)),
         cost_x_(m->p_cost_mv - m->mvp[0]),
         cost_y_(m->p_cost_mv - m->mvp[1]) {}
 

@@ -9,6 +9,7 @@
 #include "h264_encoder/macroblock/macroblock_cache.h"
 #include "h264_encoder/macroblock/quant_tables.h"
 #include "h264_encoder/measure/rd_cost.h"
+#include "h264_encoder/measure/trellis.h"
 
 namespace OrvanRTC {
 namespace {
@@ -56,7 +57,7 @@ void RefineChroma(h264_t* h, h264_mb_analysis_t* a) {
     if (mode == best_mode || a->i_satd_chroma_dir[mode] >= most) continue;
     // Levels and reconstruction of the present mode are still in place.
     if (best == 0) best = h264_rd_cost_chroma(h, lambda2, best_mode, false);
-    for (int plane = 1; plane < 3; ++plane) h->predict_8x8c[mode](mb.pic.p_fdec[plane]);
+    h264_mb_predict_chroma(h, mode);
     // Once a mode has needed no levels, those that need some are unlikely to win.
     const uint64_t cost = h264_rd_cost_chroma(h, lambda2, mode, mb.i_cbp_chroma != 0);
     if (cost >= best) continue;
@@ -68,27 +69,57 @@ void RefineChroma(h264_t* h, h264_mb_analysis_t* a) {
   mb.i_cbp_chroma = best_cbp;
 }
 
+// The blocks that follow are predicted from the best choice for a block, which may not be the last
+// one tried. What it left is put back in the end, in all planes that are coded like luma.
+template <int size>
+class BestBlock {
+ public:
+  BestBlock(h264_t* h, int block) : planes_(h264_luma_planes(h)) {
+    for (int i = 0; i < planes_; ++i) {
+      fdec_[i] =
+          h->mb.pic.p_fdec[i] + 4 * (h264_block_x[block] + h264_block_y[block] * FDEC_STRIDE);
+      counts_[i] = &h->mb.cache.non_zero_count[h264_scan8[16 * i + block]];
+    }
+  }
+
+  void Keep() {
+    for (int i = 0; i < planes_; ++i) {
+      for (int y = 0; y < size; ++y) std::memcpy(samples_[i][y], fdec_[i] + y * FDEC_STRIDE, size);
+      for (int y = 0; y < size / 4; ++y)
+        std::memcpy(best_counts_[i][y], counts_[i] + 8 * y, size / 4);
+    }
+  }
+  void PutBack() const {
+    for (int i = 0; i < planes_; ++i) {
+      for (int y = 0; y < size; ++y) std::memcpy(fdec_[i] + y * FDEC_STRIDE, samples_[i][y], size);
+      for (int y = 0; y < size / 4; ++y)
+        std::memcpy(counts_[i] + 8 * y, best_counts_[i][y], size / 4);
+    }
+  }
+
+ private:
+  const int planes_;
+  uint8_t* fdec_[3];
+  uint8_t* counts_[3];
+  uint8_t samples_[3][size][size] = {};
+  uint8_t best_counts_[3][size / 4][size / 4] = {};
+};
+
 void Refine4x4(h264_t* h, h264_mb_analysis_t* a) {
   h264_mb_t& mb = h->mb;
   for (int i = 0; i < 16; ++i) {
-    uint8_t* const fdec =
-        mb.pic.p_fdec[0] + 4 * h264_block_x[i] + 4 * h264_block_y[i] * FDEC_STRIDE;
-    uint8_t* const count = &mb.cache.non_zero_count[h264_scan8[i]];
-    h264_mb_fill_topright(h, i);
-    // The blocks that follow are predicted from the best, which may not be the last one tried.
-    uint8_t best_samples[4][4] = {};
-    uint8_t best_count = 0;
+    for (int plane = 0; plane < h264_luma_planes(h); ++plane)
+      h264_mb_fill_topright(h, 16 * plane + i);
+    BestBlock<4> block(h, i);
     uint64_t best = COST_MAX64;
     for (const int mode : h264_modes_block(mb.i_neighbour4[i])) {
       const uint64_t cost = h264_rd_cost_i4x4(h, a->i_lambda2, i, mode);
       if (cost >= best) continue;
       best = cost;
       a->i_predict4x4[i] = mode;
-      best_count = *count;
-      for (int y = 0; y < 4; ++y) std::memcpy(best_samples[y], fdec + y * FDEC_STRIDE, 4);
+      block.Keep();
     }
-    for (int y = 0; y < 4; ++y) std::memcpy(fdec + y * FDEC_STRIDE, best_samples[y], 4);
-    *count = best_count;
+    block.PutBack();
     mb.cache.intra4x4_pred_mode[h264_scan8[i]] = static_cast<int8_t>(a->i_predict4x4[i]);
   }
 }
@@ -98,14 +129,14 @@ void Refine8x8(h264_t* h, h264_mb_analysis_t* a) {
   for (int i = 0; i < 4; ++i) {
     const int x = i & 1;
     const int y = i >> 1;
-    uint8_t* const fdec = mb.pic.p_fdec[0] + 8 * x + 8 * y * FDEC_STRIDE;
-    uint8_t* const counts = &mb.cache.non_zero_count[h264_scan8[4 * i]];
     const int64_t most = Within(*a, a->i_satd_i8x8_dir[i][a->i_predict8x8[i]], 11, 8);
-    alignas(32) uint8_t edge[36];
-    h->predict_8x8_filter(fdec, edge, static_cast<int>(mb.i_neighbour8[i]),
-                          MB_LEFT | MB_TOP | MB_TOPRIGHT);
-    uint8_t best_samples[8][8] = {};
-    uint8_t best_counts[4] = {};
+    alignas(32) uint8_t edge[3 * H264_EDGE_SIZE];
+    for (int plane = 0; plane < h264_luma_planes(h); ++plane) {
+      h->predict_8x8_filter(mb.pic.p_fdec[plane] + 8 * x + 8 * y * FDEC_STRIDE,
+                            edge + plane * H264_EDGE_SIZE, static_cast<int>(mb.i_neighbour8[i]),
+                            MB_LEFT | MB_TOP | MB_TOPRIGHT);
+    }
+    BestBlock<8> block(h, 4 * i);
     int best_cbp = 0;
     uint64_t best = COST_MAX64;
     for (const int mode : h264_modes_block(mb.i_neighbour8[i])) {
@@ -116,13 +147,9 @@ void Refine8x8(h264_t* h, h264_mb_analysis_t* a) {
       best = cost;
       a->i_predict8x8[i] = mode;
       best_cbp = mb.i_cbp_luma;
-      std::memcpy(best_counts, counts, 2);
-      std::memcpy(best_counts + 2, counts + 8, 2);
-      for (int row = 0; row < 8; ++row) std::memcpy(best_samples[row], fdec + row * FDEC_STRIDE, 8);
+      block.Keep();
     }
-    for (int row = 0; row < 8; ++row) std::memcpy(fdec + row * FDEC_STRIDE, best_samples[row], 8);
-    std::memcpy(counts, best_counts, 2);
-    std::memcpy(counts + 8, best_counts + 2, 2);
+    block.PutBack();
     a->i_cbp_i8x8_luma = best_cbp;
     h264_macroblock_cache_intra8x8_pred(h, 2 * x, 2 * y, a->i_predict8x8[i]);
   }
@@ -131,6 +158,8 @@ void Refine8x8(h264_t* h, h264_mb_analysis_t* a) {
 }  // namespace
 
 void h264_mb_init_fenc_cache(h264_t* h) {
+  if (h->mb.i_psy_trellis && h->param.analyse.i_trellis == 2)
+    h264_psy_trellis_init(h, h->param.analyse.b_transform_8x8);
   h264_mb_pic_t& pic = h->mb.pic;
   std::memset(pic.fenc_hadamard_cache, 0, sizeof(pic.fenc_hadamard_cache));
   std::memset(pic.fenc_satd_cache, 0, sizeof(pic.fenc_satd_cache));
@@ -167,7 +196,7 @@ void h264_intra_rd_refine(h264_t* h, h264_mb_analysis_t* a) {
     Refine16x16(h, a);
     h->mb.i_intra16x16_pred_mode = a->i_predict16x16;
   }
-  RefineChroma(h, a);
+  if (h264_luma_planes(h) == 1) RefineChroma(h, a);
   if (h->mb.i_type == I_4x4) Refine4x4(h, a);
   if (h->mb.i_type == I_8x8) Refine8x8(h, a);
 }

@@ -71,27 +71,32 @@ class Measure {
 
  private:
   bool Searched() const { return mvs_[0][0] != 0x7fff; }
+  // Each has half of every row, as the frame's own chroma stands to the right of the reference.
   uint8_t* ChromaPlane(int plane) const {
     return h_->mb.p_weight_buf + (plane - 1) * ptrdiff_t{frame_->i_stride[1]} * frame_->i_lines[1];
   }
-  // The frame's own chroma, to the right of the reference in each row.
   ptrdiff_t OwnChroma() const { return frame_->i_stride[1] / 2; }
   void PrepareLuma();
   void PrepareChroma();
+  void PrepareChroma444(int plane);
   uint32_t LumaCost(const h264_weight_t* weight) const;
   uint32_t ChromaCost(int plane, const h264_weight_t* weight) const;
+  uint32_t ChromaCost444(int plane, const h264_weight_t* weight) const;
 
   h264_t* const h_;
   h264_frame_t* const frame_;
   h264_frame_t* const ref_;
   const int16_t (*const mvs_)[2];  // at half resolution
   const uint8_t* luma_ = nullptr;
+  const uint8_t* chroma444_ = nullptr;
   bool chroma_ready_ = false;
 };
 
 void Measure::Prepare(int plane) {
   if (plane == 0) {
     PrepareLuma();
+  } else if (h_->mb.i_chroma_format == CHROMA_444) {
+    PrepareChroma444(plane);
   } else if (!chroma_ready_) {
     PrepareChroma();
     chroma_ready_ = true;
@@ -122,12 +127,14 @@ void Measure::PrepareChroma() {
   if (Searched()) {
     h264_frame_expand_border_chroma(ref_);
     const int16_t(*mv)[2] = mvs_;
-    for (int y = 0; y < lines; y += 8) {
+    const int shift = h_->mb.chroma_v_shift;
+    const int block_rows = 16 >> shift;
+    for (int y = 0; y < lines; y += block_rows) {
       for (int x = 0; x < width; x += 8, ++mv) {
         const ptrdiff_t at = x + y * stride;
-        // Chroma has the size of the half-resolution plane, and vectors in eighths.
+        // Vectors of half the size are twice as long here.
         h_->mc.mc_chroma(u + at, v + at, stride, ref_->plane[1] + 2 * x + y * stride, stride,
-                         2 * (*mv)[0], 2 * (*mv)[1], 8, 8);
+                         2 * (*mv)[0], 4 * (*mv)[1] >> shift, 8, block_rows);
       }
     }
   } else {
@@ -135,6 +142,24 @@ void Measure::PrepareChroma() {
   }
   h_->mc.plane_copy_deinterleave(u + OwnChroma(), stride, v + OwnChroma(), stride, frame_->plane[1],
                                  stride, width, lines);
+}
+
+// One plane at a time, moved by whole samples: input pictures have no others.
+void Measure::PrepareChroma444(int plane) {
+  chroma444_ = ref_->plane[plane];
+  if (!Searched()) return;
+  if (!chroma_ready_) h264_frame_expand_border_chroma(ref_);
+  chroma_ready_ = true;
+  const ptrdiff_t stride = frame_->i_stride[plane];
+  const int16_t(*mv)[2] = mvs_;
+  for (int y = 0; y < frame_->i_lines[plane]; y += 16) {
+    for (int x = 0; x < frame_->i_width[plane]; x += 16, ++mv) {
+      const ptrdiff_t from = x + ((*mv)[0] >> 1) + (y + ((*mv)[1] >> 1)) * stride;
+      h_->mc.copy_16x16_unaligned(h_->mb.p_weight_buf + x + y * stride, stride,
+                                  ref_->plane[plane] + from, stride, 16);
+    }
+  }
+  chroma444_ = h_->mb.p_weight_buf;
 }
 
 uint32_t Measure::LumaCost(const h264_weight_t* weight) const {
@@ -161,21 +186,43 @@ uint32_t Measure::LumaCost(const h264_weight_t* weight) const {
 
 // The sum of each block decides, rather than its detail.
 uint32_t Measure::ChromaCost(int plane, const h264_weight_t* weight) const {
+  if (h_->mb.i_chroma_format == CHROMA_444) return ChromaCost444(plane, weight);
   const ptrdiff_t stride = frame_->i_stride[1];
   const uint8_t* const reference = ChromaPlane(plane);
-  alignas(16) uint8_t buffer[8 * 8];
+  const int rows = 16 >> h_->mb.chroma_v_shift;
+  alignas(16) uint8_t buffer[8 * 16];
   uint32_t cost = 0;
-  for (int y = 0; y < frame_->i_lines[1]; y += 8) {
+  for (int y = 0; y < frame_->i_lines[1]; y += rows) {
     for (int x = 0; x < frame_->i_width[1]; x += 8) {
       const uint8_t* block = reference + x + y * stride;
       const uint8_t* const own = block + OwnChroma();
       ptrdiff_t block_stride = stride;
       if (weight) {
-        weight->weight_fn[8 / 4](buffer, 8, block, stride, weight, 8);
+        weight->weight_fn[8 / 4](buffer, 8, block, stride, weight, rows);
         block = buffer;
         block_stride = 8;
       }
-      cost += h_->pixf.asd8(block, block_stride, own, stride, 8);
+      cost += h_->pixf.asd8(block, block_stride, own, stride, rows);
+    }
+  }
+  return cost + (weight ? HeaderCost(*weight, true) : 0);
+}
+
+uint32_t Measure::ChromaCost444(int plane, const h264_weight_t* weight) const {
+  const ptrdiff_t stride = frame_->i_stride[plane];
+  alignas(16) uint8_t buffer[16 * 16];
+  uint32_t cost = 0;
+  for (int y = 0; y < frame_->i_lines[plane]; y += 16) {
+    for (int x = 0; x < frame_->i_width[plane]; x += 16) {
+      const uint8_t* block = chroma444_ + x + y * stride;
+      ptrdiff_t block_stride = stride;
+      if (weight) {
+        weight->weight_fn[16 / 4](buffer, 16, block, stride, weight, 16);
+        block = buffer;
+        block_stride = 16;
+      }
+      cost += h_->pixf.mbcmp_unaligned[PIXEL_16x16](block, block_stride,
+                                                    frame_->plane[plane] + x + y * stride, stride);
     }
   }
   return cost + (weight ? HeaderCost(*weight, true) : 0);

@@ -40,10 +40,25 @@ enum h264_block_category : int32_t {
   DCT_CHROMA_DC = 3,
   DCT_CHROMA_AC = 4,
   DCT_LUMA_8x8 = 5,
+  // Of U and V that are coded like luma, in the same order: DC, AC, 4x4, 8x8.
+  DCT_U_DC = 6,
+  DCT_V_DC = 10,
+  H264_BLOCK_CATEGORIES = 14,
 };
+// A luma category, for plane 0, 1 or 2.
+constexpr int h264_plane_category(int category, int plane) {
+  if (plane == 0) return category;
+  return (plane == 1 ? DCT_U_DC : DCT_V_DC) + (category == DCT_LUMA_8x8 ? 3 : category);
+}
 
 // Noise-reduction categories.
-enum h264_nr_category : int32_t { NR_LUMA_4x4 = 0, NR_LUMA_8x8 = 1, NR_CHROMA_4x4 = 2 };
+enum h264_nr_category : int32_t {
+  NR_LUMA_4x4 = 0,
+  NR_LUMA_8x8 = 1,
+  NR_CHROMA_4x4 = 2,
+  NR_CHROMA_8x8 = 3,
+  H264_NR_CATEGORIES = 4,
+};
 
 struct h264_output_t {
   int32_t i_nal;
@@ -62,9 +77,9 @@ struct h264_frames_t {
   h264_frame_t* reference[H264_REF_MAX + 2];        // long-term by index, then the oldest first
   int32_t i_last_idr;                               // i_frame of it
   int32_t i_poc_last_open_gop;  // of the last picture, if its group is open; otherwise -1
-  int32_t i_input;                                  // number of the next input picture
-  int32_t i_delay;     // pictures that wait before the first one is coded
-  int32_t i_distance;  // longest way between pictures that the lookahead compares
+  int32_t i_input;              // number of the next input picture
+  int32_t i_delay;              // pictures that wait before the first one is coded
+  int32_t i_distance;           // longest way between pictures that the lookahead compares
   int64_t i_taken_in;
   // With B pictures, for decoding times: when the last input pictures are shown, and how long
   // reordering takes.
@@ -100,10 +115,10 @@ struct h264_stat_t {
 
 // Coefficients of the macroblock, in the order in which they are written.
 struct h264_coefficients_t {
-  alignas(64) int16_t luma16x16_dc[16];
-  alignas(64) int16_t chroma_dc[2][4];
-  alignas(64) int16_t luma8x8[4][64];
-  alignas(64) int16_t luma4x4[48][16];  // 0..15 luma, 16..19 U, 32..35 V
+  alignas(64) int16_t luma16x16_dc[3][16];
+  alignas(64) int16_t chroma_dc[2][8];
+  alignas(64) int16_t luma8x8[12][64];
+  alignas(64) int16_t luma4x4[48][16];  // 0..15 luma, 16..31 U, 32..47 V, as in h264_scan8
 };
 
 struct h264_t {
@@ -132,8 +147,8 @@ struct h264_t {
   const int32_t (*unquant4_mf[4])[16];
   const uint16_t (*quant8_bias0[4])[64];
   const int32_t (*unquant8_mf[4])[64];
-  uint16_t (*nr_offset_emergency)[3][64];  // by QP - 52
-  void* quant_tables;                      // the block that holds all of them
+  uint16_t (*nr_offset_emergency)[H264_NR_CATEGORIES][64];  // by QP - 52
+  void* quant_tables;                                       // the block that holds all of them
   uint8_t chroma_qp_table[QP_MAX_SPEC + 1];
 
   h264_slice_header_t sh;
@@ -152,9 +167,9 @@ struct h264_t {
 
   h264_coefficients_t dct;
   h264_mb_t mb;
-  // Rows of unfiltered samples, by row parity: luma, and 8 U then 8 V for each macroblock. Both may
-  // be read 16 in front.
-  uint8_t* intra_border_backup[2][2];
+  // Rows of unfiltered samples, by row parity: luma, and 8 U then 8 V for each macroblock; with
+  // 4:4:4 one for each plane. They may be read 16 in front.
+  uint8_t* intra_border_backup[2][3];
   h264_deblock_strength_t* deblock_strength[2];  // by row parity, one for each macroblock
   uint8_t* scratch_buffer;
 
@@ -167,12 +182,13 @@ struct h264_t {
   const uint16_t (*nr_offset)[64];
   uint32_t (*nr_residual_sum)[64];
   uint32_t* nr_count;
-  alignas(64) uint16_t nr_offset_denoise[3][64];
-  alignas(64) uint32_t nr_residual_sum_buf[2][3][64];
-  uint32_t nr_count_buf[2][3];
+  alignas(64) uint16_t nr_offset_denoise[H264_NR_CATEGORIES][64];
+  alignas(64) uint32_t nr_residual_sum_buf[2][H264_NR_CATEGORIES][64];
+  uint32_t nr_count_buf[2][H264_NR_CATEGORIES];
 
   h264_predict_t predict_16x16[7];
   h264_predict_t predict_8x8c[7];
+  h264_predict_t predict_chroma[7];  // of the sequence's chroma format
   h264_predict_8x8_t predict_8x8[12];
   h264_predict_t predict_4x4[12];
   h264_predict_8x8_filter_t predict_8x8_filter;
@@ -192,6 +208,12 @@ struct h264_t {
 };
 // h264_encoder_open fills a fresh block with zeros.
 static_assert(std::is_trivially_default_constructible_v<h264_t>);
+
+// Planes that are coded like luma.
+inline int h264_luma_planes(const h264_t* h) { return h->mb.i_chroma_format == CHROMA_444 ? 3 : 1; }
+
+// Filtered edges of several planes (see predict.h) stand this far apart.
+constexpr int H264_EDGE_SIZE = 64;
 
 }  // namespace OrvanRTC
 

@@ -108,16 +108,18 @@ struct h264_frame_t {
   float f_qp_avg_rc;              // before adaptive quantisation
   float f_qp_avg_aq;
 
-  // Plane 0 is luma, plane 1 holds U and V in turn; sizes are those of whole macroblocks.
+  // Plane 0 is luma, plane 1 holds U and V in turn; with 4:4:4 there are three alike. Sizes are
+  // those of whole macroblocks.
   int32_t i_plane;
-  int32_t i_stride[2];
-  int32_t i_width[2];  // of plane 1: in pairs
-  int32_t i_lines[2];
+  int32_t i_stride[3];
+  int32_t i_width[3];  // of U and V in turn: in pairs
+  int32_t i_lines[3];
   int32_t i_stride_lowres;
   int32_t i_width_lowres;
   int32_t i_lines_lowres;
-  uint8_t* plane[2];
-  uint8_t* filtered[4];  // Luma: full, horizontal, vertical and centre half samples.
+  uint8_t* plane[3];
+  uint8_t* filtered[4];            // Luma: full, horizontal, vertical and centre half samples.
+  uint8_t* filtered_chroma[2][4];  // the same of U and V, with 4:4:4
   // With exhaustive search: sums of the 8x8 samples at each place, and of 4x4 where such blocks are
   // searched. Strides and borders are those of luma.
   uint16_t* integral[2];

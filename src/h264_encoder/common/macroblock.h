@@ -100,6 +100,13 @@ inline constexpr uint8_t h264_scan8[51] = {
     100, 101, 94, 95, 102, 103, 108, 109, 116, 117, 110, 111, 118, 119, 0,  40, 80,
 };
 
+// Of chroma that has fewer samples: the place above of block i, of two in each row.
+constexpr int h264_chroma_block(int plane, int i) { return 16 * plane + i + (i & 4); }
+
+// Its DC: coefficient at each place of the scan, with 4:2:0 as the transform leaves them.
+inline constexpr uint8_t h264_scan_dc420[4] = {0, 2, 1, 3};
+inline constexpr uint8_t h264_scan_dc422[8] = {0, 2, 1, 4, 6, 3, 5, 7};
+
 // Position of 4x4 block k in a macroblock, in blocks.
 inline constexpr uint8_t h264_block_x[16] = {0, 1, 0, 1, 2, 3, 2, 3, 0, 1, 0, 1, 2, 3, 2, 3};
 inline constexpr uint8_t h264_block_y[16] = {0, 0, 1, 1, 0, 0, 1, 1, 2, 2, 3, 3, 2, 2, 3, 3};
@@ -108,15 +115,14 @@ inline constexpr uint8_t h264_block_y[16] = {0, 0, 1, 1, 0, 0, 1, 1, 2, 2, 3, 3,
 inline constexpr int H264_CBP_LUMA_DC = 0x100;
 inline constexpr int H264_CBP_CHROMA_DC = 0x200;  // U; V is the next bit
 
-// How chroma is sampled, as the stream numbers it.
-enum h264_chroma_format : int32_t { CHROMA_420 = 1, CHROMA_422 = 2, CHROMA_444 = 3 };
-
 // The macroblock's samples, source and reconstruction, with the borders that prediction reads.
 struct h264_mb_pic_t {
-  // Rows of FENC_STRIDE: 16 of luma, then 8 with U on the left and V on the right.
-  alignas(64) uint8_t fenc_buf[24 * FENC_STRIDE];
-  // Rows of FDEC_STRIDE: luma from row 2 on, U and V from row 19 on, V 16 columns to the right.
-  alignas(64) uint8_t fdec_buf[28 * FDEC_STRIDE];
+  // Rows of FENC_STRIDE: 16 of luma, then 8 or 16 with U on the left and V on the right; with 4:4:4
+  // 16 of each.
+  alignas(64) uint8_t fenc_buf[48 * FENC_STRIDE];
+  // Rows of FDEC_STRIDE: luma from row 2 on, U and V from row 19 on, V 16 columns to the right;
+  // with 4:4:4 from row 36 on.
+  alignas(64) uint8_t fdec_buf[52 * FDEC_STRIDE];
 
   // What intra analysis leaves for the final encoding (see i_skip_intra).
   alignas(64) uint8_t i4x4_fdec_buf[16 * 16];
@@ -128,16 +134,20 @@ struct h264_mb_pic_t {
   // How busy the source is, by block; 0: not asked yet, else one more.
   uint64_t fenc_hadamard_cache[9];
   uint32_t fenc_satd_cache[16];
+  // Coefficients of the source itself, where i_psy_trellis asks for them.
+  alignas(64) int16_t fenc_dct8[4][64];
+  alignas(64) int16_t fenc_dct4[16][16];
   int32_t i4x4_cbp;
   int32_t i8x8_cbp;
 
   uint8_t* p_fenc[3];
   uint8_t* p_fdec[3];
-  uint8_t* p_fenc_plane[2];  // This macroblock in the source frame.
+  uint8_t* p_fenc_plane[3];  // This macroblock in the source frame.
   int32_t i_stride[2];
   int32_t i_fref[2];
-  // By list and reference, at this macroblock: four luma planes as in `filtered`, then chroma.
-  uint8_t* p_fref[2][H264_REF_MAX][5];
+  // By list and reference, at this macroblock: four luma planes as in `filtered`, then chroma; with
+  // 4:4:4 four planes of U and four of V.
+  uint8_t* p_fref[2][H264_REF_MAX][12];
   uint8_t* p_fref_w[H264_REF_MAX];  // list 0, weighted if the reference is
 };
 
@@ -254,7 +264,8 @@ struct h264_mb_t {
 
   // For measured costs, where they are wanted. Lambdas stay while the QP is searched.
   int32_t b_deblock_rdo;
-  int32_t i_psy_rd;  // 24.8; 0: only differences count
+  int32_t i_psy_rd;       // 24.8; 0: only differences count, as in the next
+  int32_t i_psy_trellis;  // 26.6
   int32_t i_psy_rd_lambda;
   int32_t i_chroma_lambda2_offset;  // 24.8
 

@@ -37,6 +37,14 @@ enum h264_csp : int32_t {
   H264_CSP_HIGH_DEPTH = 0x2000,
 };
 
+// How chroma is sampled, as the stream numbers it; 0 for what is no colour space.
+enum h264_chroma_format : int32_t { CHROMA_420 = 1, CHROMA_422 = 2, CHROMA_444 = 3 };
+constexpr int h264_chroma_format_of(int csp) {
+  if (csp < H264_CSP_I420 || csp > H264_CSP_RGB) return 0;
+  return csp < H264_CSP_I422 ? CHROMA_420 : csp < H264_CSP_I444 ? CHROMA_422 : CHROMA_444;
+}
+constexpr bool h264_is_rgb(int csp) { return csp >= H264_CSP_BGR && csp <= H264_CSP_RGB; }
+
 // Frame types; also what a caller forces.
 enum h264_frame_type : int32_t {
   H264_TYPE_AUTO = 0,

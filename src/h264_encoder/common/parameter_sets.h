@@ -110,10 +110,10 @@ struct h264_pps_t {
   int32_t b_redundant_pic_cnt;
   int32_t b_transform_8x8_mode;
   int32_t i_cqm_preset;
-  // Weights of coefficients, in the order in which they lie in a block: by h264_cqm_list; 8x8 for
-  // luma, intra and inter.
+  // Weights of coefficients by h264_cqm_list, in the order in which they lie in a block. Chroma has
+  // 8x8 blocks with 4:4:4 only.
   uint8_t scaling4[4][16];
-  uint8_t scaling8[2][64];
+  uint8_t scaling8[4][64];
 };
 
 enum h264_slice_type : int32_t { SLICE_TYPE_P = 0, SLICE_TYPE_B = 1, SLICE_TYPE_I = 2 };

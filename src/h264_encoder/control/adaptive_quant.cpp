@@ -36,13 +36,25 @@ uint32_t Energy(uint64_t sums, int shift, int plane, h264_frame_t* frame) {
 }
 
 uint32_t MacroblockEnergy(const h264_t* h, int mb_x, int mb_y, h264_frame_t* frame) {
-  const uint8_t* luma = frame->plane[0] + 16 * (mb_x + mb_y * ptrdiff_t{frame->i_stride[0]});
-  const uint8_t* chroma = frame->plane[1] + 16 * mb_x + 8 * mb_y * ptrdiff_t{frame->i_stride[1]};
-  alignas(64) uint8_t uv[8 * FENC_STRIDE];
-  h->mc.load_deinterleave_chroma_fenc(uv, chroma, frame->i_stride[1], 8);
-  return Energy(h->pixf.var[PIXEL_16x16](luma, frame->i_stride[0]), 8, 0, frame) +
-         Energy(h->pixf.var[PIXEL_8x8](uv, FENC_STRIDE), 6, 1, frame) +
-         Energy(h->pixf.var[PIXEL_8x8](uv + FENC_STRIDE / 2, FENC_STRIDE), 6, 2, frame);
+  const ptrdiff_t stride = frame->i_stride[0];
+  uint32_t energy = 0;
+  for (int plane = 0; plane < h264_luma_planes(h); ++plane) {
+    const uint8_t* const block = frame->plane[plane] + 16 * (mb_x + mb_y * stride);
+    energy += Energy(h->pixf.var[PIXEL_16x16](block, stride), 8, plane, frame);
+  }
+  if (frame->i_plane == 3) return energy;
+
+  const int rows = 16 >> h->mb.chroma_v_shift;
+  const int size = h->mb.luma2chroma_pixel[PIXEL_16x16];
+  const int shift = 7 - h->mb.chroma_v_shift;
+  alignas(64) uint8_t uv[16 * FENC_STRIDE];
+  h->mc.load_deinterleave_chroma_fenc(uv, frame->plane[1] + 16 * mb_x + rows * mb_y * stride,
+                                      stride, rows);
+  for (int plane = 1; plane < 3; ++plane) {
+    const uint8_t* const block = uv + (plane - 1) * FENC_STRIDE / 2;
+    energy += Energy(h->pixf.var[size](block, FENC_STRIDE), shift, plane, frame);
+  }
+  return energy;
 }
 
 void SetOffset(h264_frame_t* frame, int mb, float offset) {
@@ -108,7 +120,8 @@ void h264_adaptive_quant_frame(h264_t* h, h264_frame_t* frame, const float* quan
   for (int mb = 0; quant_offsets && mb < h->mb.i_mb_count; ++mb)
     SetOffset(frame, mb, frame->f_qp_offset[mb] + quant_offsets[mb]);
   for (int plane = 0; plane < 3; ++plane) {
-    const uint64_t pixels = uint64_t{plane == 0 ? 256u : 64u} * h->mb.i_mb_count;
+    const int shift = plane ? h->mb.chroma_h_shift + h->mb.chroma_v_shift : 0;
+    const uint64_t pixels = uint64_t{256u >> shift} * h->mb.i_mb_count;
     const uint64_t sum = frame->i_pixel_sum[plane];
     frame->i_pixel_ssd[plane] -= (sum * sum + pixels / 2) / pixels;
   }

@@ -192,9 +192,12 @@ void Denoise(h264_t* h) {
   h264_frame_t* fenc = h->fenc;
   h264_denoise_plane(denoise.luma_spatial, denoise.luma_temporal, fenc->plane[0], fenc->i_stride[0],
                      1, width, height);
-  for (int component = 0; component < 2; ++component) {
-    h264_denoise_plane(denoise.chroma_spatial, denoise.chroma_temporal, fenc->plane[1] + component,
-                       fenc->i_stride[1], 2, width / 2, height / 2);
+  const bool apart = fenc->i_plane == 3;
+  for (int i = 0; i < 2; ++i) {
+    h264_denoise_plane(denoise.chroma_spatial, denoise.chroma_temporal,
+                       apart ? fenc->plane[1 + i] : fenc->plane[1] + i, fenc->i_stride[1],
+                       apart ? 1 : 2, width >> h->mb.chroma_h_shift,
+                       height >> h->mb.chroma_v_shift);
   }
 }
 

@@ -41,7 +41,8 @@ void SelectMetrics(h264_t* h) {
   const h264_param_analyse_t& analyse = h->param.analyse;
   const bool satd = analyse.i_subpel_refine > 1 && !h->mb.b_lossless;
   h264_pixel_select_metrics(&h->pixf, satd, satd && analyse.i_me_method == H264_ME_TESA);
-  h->pixf.intra_mbcmp_x3_chroma = h->pixf.intra_mbcmp_x3_8x8c;  // 4:2:0
+  h->pixf.intra_mbcmp_x3_chroma =
+      h->mb.chroma_v_shift ? h->pixf.intra_mbcmp_x3_8x8c : h->pixf.intra_mbcmp_x3_8x16c;
 }
 
 // All that coding will ever need: the first use of fresh memory can take longer than a picture.
@@ -141,6 +142,8 @@ void h264_encoder_init_kernels(h264_t* h) {
   const CpuFeatures features = h264_cpu_features(h->param.cpu);
   h264_predict_16x16_init(h->predict_16x16, features);
   h264_predict_8x8c_init(h->predict_8x8c, features);
+  const bool tall = h->mb.i_chroma_format == CHROMA_422;
+  (tall ? h264_predict_8x16c_init : h264_predict_8x8c_init)(h->predict_chroma, features);
   h264_predict_8x8_init(h->predict_8x8, &h->predict_8x8_filter, features);
   h264_predict_4x4_init(h->predict_4x4, features);
   h264_pixel_init(&h->pixf, features);
@@ -152,12 +155,15 @@ void h264_encoder_init_kernels(h264_t* h) {
   h264_nal_escape_init(&h->nal_escape, features);
   SelectMetrics(h);
 
-  // 4:2:0 has these forms of the chroma kernels.
-  h->mc.prefetch_fenc = h->mc.prefetch_fenc_420;
-  h->loopf.deblock_chroma[0] = h->loopf.deblock_h_chroma_420;
-  h->loopf.deblock_chroma_intra[0] = h->loopf.deblock_h_chroma_420_intra;
-  h->quantf.coeff_last[DCT_CHROMA_DC] = h->quantf.coeff_last4;
-  h->quantf.coeff_level_run[DCT_CHROMA_DC] = h->quantf.coeff_level_run4;
+  // The forms of the chroma kernels; 4:4:4 needs none.
+  h->mc.prefetch_fenc = tall ? h->mc.prefetch_fenc_422 : h->mc.prefetch_fenc_420;
+  h264_deblock_function_t& loopf = h->loopf;
+  loopf.deblock_chroma[0] = tall ? loopf.deblock_h_chroma_422 : loopf.deblock_h_chroma_420;
+  loopf.deblock_chroma_intra[0] =
+      tall ? loopf.deblock_h_chroma_422_intra : loopf.deblock_h_chroma_420_intra;
+  h264_quant_function_t& quantf = h->quantf;
+  quantf.coeff_last[DCT_CHROMA_DC] = tall ? quantf.coeff_last8 : quantf.coeff_last4;
+  quantf.coeff_level_run[DCT_CHROMA_DC] = tall ? quantf.coeff_level_run8 : quantf.coeff_level_run4;
 }
 
 h264_t* h264_encoder_open(const h264_param_t& param) {

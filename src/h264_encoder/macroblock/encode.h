@@ -9,12 +9,17 @@ namespace OrvanRTC {
 // May turn the type into P_SKIP when nothing is left to code.
 void h264_macroblock_encode(h264_t* h);
 
-// One intra block, which is predicted first if wanted. A null edge is built here.
-void h264_mb_encode_i4x4(h264_t* h, int block, int qp, int mode, bool predict);
-void h264_mb_encode_i8x8(h264_t* h, int block, int qp, int mode, uint8_t* edge, bool predict);
+// One intra block, which is predicted first if wanted. A null edge is built here. With 4:4:4 the
+// blocks of U and V follow those of luma: from 16 and 32 on, or 4 and 8.
+void h264_mb_encode_i4x4(h264_t* h, int block, int mode, bool predict);
+void h264_mb_encode_i8x8(h264_t* h, int block, int mode, uint8_t* edge, bool predict);
 
-// The chroma of a macroblock whose prediction is in place.
+// Intra prediction of chroma, then the chroma of a macroblock whose prediction is in place. Not
+// with 4:4:4, as the next two.
+void h264_mb_predict_chroma(h264_t* h, int mode);
 void h264_mb_encode_chroma(h264_t* h, bool inter);
+void h264_mb_encode_chroma_p8x8(h264_t* h, int i8);
+bool h264_mb_chroma_needs_nothing(h264_t* h);
 
 // One 8x8 block of an inter macroblock whose prediction is in place. The DC of its chroma is not
 // coded: this is for comparing.

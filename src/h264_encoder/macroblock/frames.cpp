@@ -71,17 +71,24 @@ void LayOutTables(const h264_t* h, h264_frame_t* frame, TableLayout* layout) {
   }
 }
 
+// Rows above and below a plane.
+int PaddingRows(const h264_frame_t& frame, int plane) {
+  return frame.i_lines[plane] == frame.i_lines[0] ? PADV : PADV / 2;
+}
+
 void LayOutPlanes(h264_frame_t* frame, TableLayout* layout) {
-  const int planes = frame->b_fdec ? 4 : 1;
-  const size_t luma_size = PlaneSize(frame->i_stride[0], frame->i_lines[0] + 2 * PADV);
-  uint8_t* luma;
-  uint8_t* chroma;
-  layout->Take(&chroma, PlaneSize(frame->i_stride[1], frame->i_lines[1] + PADV));
-  layout->Take(&luma, luma_size * planes);
-  if (luma) {
-    frame->plane[0] = luma + frame->i_stride[0] * PADV + PADH;
-    frame->plane[1] = chroma + frame->i_stride[1] * PADV / 2 + PADH;
-    for (int i = 0; i < planes; ++i) frame->filtered[i] = frame->plane[0] + i * luma_size;
+  for (int i = frame->i_plane - 1; i >= 0; --i) {
+    const int padding = PaddingRows(*frame, i);
+    const size_t size = PlaneSize(frame->i_stride[i], frame->i_lines[i] + 2 * padding);
+    // Interleaved chroma has no half samples.
+    const bool half_samples = frame->b_fdec && (i == 0 || frame->i_plane == 3);
+    uint8_t* block;
+    layout->Take(&block, half_samples ? 4 * size : size);
+    if (!block) continue;
+    frame->plane[i] = block + ptrdiff_t{frame->i_stride[i]} * padding + PADH;
+    uint8_t** const filtered = i == 0 ? frame->filtered : frame->filtered_chroma[i - 1];
+    filtered[0] = frame->plane[i];
+    for (int k = 1; half_samples && k < 4; ++k) filtered[k] = frame->plane[i] + k * size;
   }
   if (frame->b_fdec) return;
 
@@ -118,6 +125,24 @@ void ExpandPlane(uint8_t* pix, ptrdiff_t stride, int width, int height, int padh
   }
 }
 
+// A plane of the caller's.
+struct Source {
+  // False when rows are too short.
+  bool Take(const h264_image_t& img, int i, int row_bytes, int rows) {
+    plane = img.plane[i];
+    stride = img.i_stride[i];
+    if (std::abs(stride) < row_bytes) return false;
+    if (img.i_csp & H264_CSP_VFLIP) {
+      plane += (rows - 1) * stride;
+      stride = -stride;
+    }
+    return true;
+  }
+
+  const uint8_t* plane;
+  ptrdiff_t stride;
+};
+
 }  // namespace
 
 size_t h264_frame_luma_size(const h264_t* h) {
@@ -129,12 +154,12 @@ h264_frame_t* h264_frame_new(const h264_t* h, int b_fdec) {
   if (!frame) return nullptr;
   std::memset(static_cast<void*>(frame), 0, sizeof(*frame));
   frame->b_fdec = static_cast<uint8_t>(b_fdec);
-  frame->i_plane = 2;
-  frame->i_width[0] = h->mb.i_mb_width * 16;
-  frame->i_lines[0] = h->mb.i_mb_height * 16;
-  frame->i_width[1] = frame->i_width[0] / 2;
-  frame->i_lines[1] = frame->i_lines[0] / 2;
-  frame->i_stride[0] = frame->i_stride[1] = PaddedStride(frame->i_width[0], 1024);
+  frame->i_plane = h->mb.i_chroma_format == CHROMA_444 ? 3 : 2;
+  for (int i = 0; i < frame->i_plane; ++i) {
+    frame->i_width[i] = h->mb.i_mb_width * 16 >> (i ? h->mb.chroma_h_shift : 0);
+    frame->i_lines[i] = h->mb.i_mb_height * 16 >> (i ? h->mb.chroma_v_shift : 0);
+    frame->i_stride[i] = PaddedStride(frame->i_width[0], 1024);
+  }
   frame->i_width_lowres = frame->i_width[0] / 2;
   frame->i_lines_lowres = frame->i_lines[0] / 2;
   frame->i_stride_lowres = PaddedStride(frame->i_width_lowres, 2048);
@@ -216,22 +241,9 @@ void h264_frame_push_unused(h264_t* h, h264_frame_t* frame) {
 int h264_frame_copy_picture(const h264_t* h, h264_frame_t* frame, const h264_picture_t* picture) {
   const h264_image_t& img = picture->img;
   const int csp = img.i_csp & H264_CSP_MASK;
-  if (csp < H264_CSP_I420 || csp > H264_CSP_NV21 || (img.i_csp & H264_CSP_HIGH_DEPTH)) return -1;
-
-  const bool interleaved = csp == H264_CSP_NV12 || csp == H264_CSP_NV21;
-  const int width = h->param.i_width;
-  const int height = h->param.i_height;
-  const uint8_t* plane[3];
-  ptrdiff_t stride[3];
-  for (int i = 0; i < (interleaved ? 2 : 3); ++i) {
-    plane[i] = img.plane[i];
-    stride[i] = img.i_stride[i];
-    if (std::abs(stride[i]) < (i && !interleaved ? width / 2 : width)) return -1;
-    if (img.i_csp & H264_CSP_VFLIP) {
-      plane[i] += ((i ? height / 2 : height) - 1) * stride[i];
-      stride[i] = -stride[i];
-    }
-  }
+  if ((img.i_csp & H264_CSP_HIGH_DEPTH) || csp == H264_CSP_V210 ||
+      h264_chroma_format_of(csp) != h->mb.i_chroma_format)
+    return -1;
 
   const bool known_type =
       picture->i_type >= H264_TYPE_AUTO && picture->i_type <= H264_TYPE_KEYFRAME;
@@ -247,30 +259,76 @@ int h264_frame_copy_picture(const h264_t* h, h264_frame_t* frame, const h264_pic
     frame->mb_info_free = picture->prop.mb_info_free;
   }
 
-  h->mc.plane_copy(frame->plane[0], frame->i_stride[0], plane[0], stride[0], width, height);
-  uint8_t* const chroma = frame->plane[1];
-  const int chroma_stride = frame->i_stride[1];
-  if (csp == H264_CSP_NV12) {
-    h->mc.plane_copy(chroma, chroma_stride, plane[1], stride[1], width, height / 2);
-  } else if (csp == H264_CSP_NV21) {
-    h->mc.plane_copy_swap(chroma, chroma_stride, plane[1], stride[1], width / 2, height / 2);
-  } else {
-    const int u = csp == H264_CSP_YV12 ? 2 : 1;
-    const int v = 3 - u;
-    h->mc.plane_copy_interleave(chroma, chroma_stride, plane[u], stride[u], plane[v], stride[v],
-                                width / 2, height / 2);
+  const int width = h->param.i_width;
+  const int height = h->param.i_height;
+  const int chroma_height = height >> h->mb.chroma_v_shift;
+  Source source[3];
+  const auto take = [&](int i, int row_bytes, int rows) {
+    return source[i].Take(img, i, row_bytes, rows);
+  };
+  const auto copy = [&](int to, int from, int row_bytes, int rows) {
+    h->mc.plane_copy(frame->plane[to], frame->i_stride[to], source[from].plane, source[from].stride,
+                     row_bytes, rows);
+  };
+  switch (csp) {
+    case H264_CSP_BGR:
+    case H264_CSP_BGRA:
+    case H264_CSP_RGB: {
+      const int pixel_bytes = csp == H264_CSP_BGRA ? 4 : 3;
+      if (!take(0, pixel_bytes * width, height)) return -1;
+      // Green stands for luma, then come blue and red.
+      const int first = csp == H264_CSP_RGB ? 2 : 1;
+      h->mc.plane_copy_deinterleave_rgb(
+          frame->plane[first], frame->i_stride[first], frame->plane[0], frame->i_stride[0],
+          frame->plane[3 - first], frame->i_stride[3 - first], source[0].plane, source[0].stride,
+          pixel_bytes, width, height);
+      return 0;
+    }
+    case H264_CSP_I444:
+    case H264_CSP_YV24:
+      for (int i = 0; i < 3; ++i) {
+        if (!take(i, width, height)) return -1;
+      }
+      copy(0, 0, width, height);
+      copy(1, csp == H264_CSP_YV24 ? 2 : 1, width, height);
+      copy(2, csp == H264_CSP_YV24 ? 1 : 2, width, height);
+      return 0;
+    case H264_CSP_NV12:
+    case H264_CSP_NV21:
+    case H264_CSP_NV16:
+      if (!take(0, width, height) || !take(1, width, chroma_height)) return -1;
+      copy(0, 0, width, height);
+      if (csp != H264_CSP_NV21) {
+        copy(1, 1, width, chroma_height);
+      } else {
+        h->mc.plane_copy_swap(frame->plane[1], frame->i_stride[1], source[1].plane,
+                              source[1].stride, width / 2, chroma_height);
+      }
+      return 0;
+    default: {
+      if (!take(0, width, height)) return -1;
+      for (int i = 1; i < 3; ++i) {
+        if (!take(i, width / 2, chroma_height)) return -1;
+      }
+      copy(0, 0, width, height);
+      const int u = csp == H264_CSP_YV12 || csp == H264_CSP_YV16 ? 2 : 1;
+      const int v = 3 - u;
+      h->mc.plane_copy_interleave(frame->plane[1], frame->i_stride[1], source[u].plane,
+                                  source[u].stride, source[v].plane, source[v].stride, width / 2,
+                                  chroma_height);
+      return 0;
+    }
   }
-  return 0;
 }
 
 void h264_frame_expand_border_mod16(const h264_t* h, h264_frame_t* frame) {
   for (int i = 0; i < frame->i_plane; ++i) {
     // Of interleaved chroma, rows are as long as those of luma.
     const int width = h->param.i_width;
-    const int height = i ? h->param.i_height / 2 : h->param.i_height;
+    const int height = h->param.i_height >> (i ? h->mb.chroma_v_shift : 0);
     const int padded_width = frame->i_width[0];
     const ptrdiff_t stride = frame->i_stride[i];
-    const int sample = i ? 2 : 1;
+    const int sample = i && h->mb.chroma_h_shift ? 2 : 1;
     for (int y = 0; y < height; ++y) {
       uint8_t* const row = frame->plane[i] + y * stride;
       for (int x = width; x < padded_width; ++x) row[x] = row[x - sample];
@@ -288,26 +346,44 @@ void h264_frame_expand_border(const h264_t* h, h264_frame_t* frame, int mb_y) {
   // The loop filter of the next row still changes the lowest samples of this one.
   const int luma_rise = first ? 0 : 4;
   const int luma_rows = 16 + (last ? luma_rise : 0);
-  ExpandPlane<uint8_t>(frame->plane[0] + (16 * mb_y - luma_rise) * ptrdiff_t{frame->i_stride[0]},
-                       frame->i_stride[0], frame->i_width[0], luma_rows, PADH, PADV, first, last);
-  ExpandPlane<uint16_t>(
-      frame->plane[1] + (8 * mb_y - luma_rise / 2) * ptrdiff_t{frame->i_stride[1]},
-      frame->i_stride[1], frame->i_width[0], luma_rows / 2, PADH, PADV / 2, first, last);
+  for (int i = 0; i < frame->i_plane; ++i) {
+    const int shift = i ? h->mb.chroma_v_shift : 0;
+    const ptrdiff_t stride = frame->i_stride[i];
+    uint8_t* const start = frame->plane[i] + ((16 * mb_y - luma_rise) >> shift) * stride;
+    if (i && h->mb.chroma_h_shift) {
+      ExpandPlane<uint16_t>(start, stride, frame->i_width[0], luma_rows >> shift, PADH,
+                            PADV >> shift, first, last);
+    } else {
+      ExpandPlane<uint8_t>(start, stride, frame->i_width[0], luma_rows, PADH, PADV, first, last);
+    }
+  }
 }
 
 void h264_frame_expand_border_filtered(const h264_t* h, h264_frame_t* frame, int mb_y, int b_end) {
   // Half samples reach 8 rows and 4 columns (of use) beyond the picture.
-  const ptrdiff_t stride = frame->i_stride[0];
   const int height = b_end ? 16 * (h->mb.i_mb_height - mb_y) + 16 : 16;
-  for (int i = 1; i < 4; ++i) {
-    ExpandPlane<uint8_t>(frame->filtered[i] + (16 * mb_y - 8) * stride - 4, stride,
-                         frame->i_width[0] + 8, height, PADH - 4, PADV - 8, mb_y == 0, b_end);
+  const int planes = frame->i_plane == 3 ? 3 : 1;
+  for (int plane = 0; plane < planes; ++plane) {
+    const ptrdiff_t stride = frame->i_stride[plane];
+    uint8_t* const* const filtered =
+        plane == 0 ? frame->filtered : frame->filtered_chroma[plane - 1];
+    for (int i = 1; i < 4; ++i) {
+      ExpandPlane<uint8_t>(filtered[i] + (16 * mb_y - 8) * stride - 4, stride,
+                           frame->i_width[0] + 8, height, PADH - 4, PADV - 8, mb_y == 0, b_end);
+    }
   }
 }
 
 void h264_frame_expand_border_chroma(h264_frame_t* frame) {
+  if (frame->i_plane == 3) {
+    for (int i = 1; i < 3; ++i) {
+      ExpandPlane<uint8_t>(frame->plane[i], frame->i_stride[i], frame->i_width[i],
+                           frame->i_lines[i], PADH, PADV, true, true);
+    }
+    return;
+  }
   ExpandPlane<uint16_t>(frame->plane[1], frame->i_stride[1], frame->i_width[0], frame->i_lines[1],
-                        PADH, PADV / 2, true, true);
+                        PADH, PaddingRows(*frame, 1), true, true);
 }
 
 void h264_weight_scale_plane(uint8_t* dst, ptrdiff_t dst_stride, const uint8_t* src,

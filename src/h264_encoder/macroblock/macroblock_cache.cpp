@@ -22,7 +22,6 @@ constexpr int kLeft[4] = {11, 19, 27, 35};
 // Where a macroblock's table entry has the blocks of its right column.
 constexpr int kRightColumnModes[4] = {4, 5, 6, 3};  // of the 8 that prediction keeps
 constexpr int kRightColumnLuma[4] = {3, 7, 11, 15};
-constexpr int kRightColumnChroma[2][2] = {{17, 21}, {33, 37}};
 
 // Cache rows of the two chroma planes: the row above them is 4..7 in a plane of 40 entries.
 constexpr int kPlaneEntries = 40;
@@ -55,12 +54,14 @@ size_t LayOut(h264_t* h, uint8_t* block) {
     }
   }
   // A second one is weighted where a reference stands in the list twice.
-  const int weighted = h->param.analyse.i_weighted_pred == H264_WEIGHTED_SMART ? 2 : 1;
-  layout.Take(&mb.p_weight_buf, weighted * h264_frame_luma_size(h));
+  // Two planes of 4:2:2 chroma take as much.
+  const bool two =
+      h->param.analyse.i_weighted_pred == H264_WEIGHTED_SMART || mb.i_chroma_format == CHROMA_422;
+  layout.Take(&mb.p_weight_buf, (two ? 2 : 1) * h264_frame_luma_size(h));
   // Of unfiltered rows, 32 samples beyond the picture are read on the right and 16 on the left.
   constexpr size_t kBorder = 64;
   for (int parity = 0; parity < 2; ++parity) {
-    for (int plane = 0; plane < 2; ++plane) {
+    for (int plane = 0; plane < 3; ++plane) {
       uint8_t** const row = &h->intra_border_backup[parity][plane];
       layout.Take(row, 16 * static_cast<size_t>(mb.i_mb_width) + 2 * kBorder);
       if (*row) *row += kBorder;
@@ -111,19 +112,20 @@ void LoadTopFlags(h264_mb_t* mb) {
   const uint8_t* const nnz = mb->non_zero_count[mb->i_mb_top_xy];
   uint8_t* const cached = mb->cache.non_zero_count + kLumaBottomRow;
   Copy4(cached, nnz + 12);
-  // Of chroma the second row of blocks is the last.
-  Copy4(cached + kPlaneEntries, nnz + 16 + 4);
-  Copy4(cached + 2 * kPlaneEntries, nnz + 32 + 4);
+  const int last_row = mb->chroma_v_shift ? 4 : 12;
+  Copy4(cached + kPlaneEntries, nnz + 16 + last_row);
+  Copy4(cached + 2 * kPlaneEntries, nnz + 32 + last_row);
 }
 
 void LoadLeftFlags(h264_mb_t* mb) {
   const uint8_t* const nnz = mb->non_zero_count[mb->i_mb_left_xy];
   uint8_t* const cached = mb->cache.non_zero_count;
   for (int i = 0; i < 4; ++i) cached[kLeft[i]] = nnz[kRightColumnLuma[i]];
-  for (int plane = 0; plane < 2; ++plane) {
-    for (int i = 0; i < 2; ++i) {
-      cached[kLeft[i] + (plane + 1) * kPlaneEntries] = nnz[kRightColumnChroma[plane][i]];
-    }
+  const int rows = 4 >> mb->chroma_v_shift;
+  const int column = mb->chroma_h_shift ? 1 : 3;
+  for (int plane = 1; plane < 3; ++plane) {
+    for (int i = 0; i < rows; ++i)
+      cached[kLeft[i] + plane * kPlaneEntries] = nnz[16 * plane + 4 * i + column];
   }
 }
 
@@ -171,25 +173,31 @@ void LoadSamples(h264_t* h) {
   h264_mb_t& mb = h->mb;
   h264_mb_pic_t& pic = mb.pic;
   const int x = 16 * mb.i_mb_x;
-  for (int i = 0; i < 2; ++i) {
-    pic.i_stride[i] = h->fenc->i_stride[i];
-    pic.p_fenc_plane[i] =
-        h->fenc->plane[i] + ptrdiff_t{i ? 8 : 16} * mb.i_mb_y * pic.i_stride[i] + x;
+  const int chroma_rows = 16 >> mb.chroma_v_shift;
+  for (int i = 0; i < h->fenc->i_plane; ++i) {
+    const ptrdiff_t stride = h->fenc->i_stride[i];
+    pic.p_fenc_plane[i] = h->fenc->plane[i] + (i ? chroma_rows : 16) * mb.i_mb_y * stride + x;
   }
-  h->mc.copy[PIXEL_16x16](pic.p_fenc[0], FENC_STRIDE, pic.p_fenc_plane[0], pic.i_stride[0], 16);
-  h->mc.load_deinterleave_chroma_fenc(pic.p_fenc[1], pic.p_fenc_plane[1], pic.i_stride[1], 8);
+  pic.i_stride[0] = h->fenc->i_stride[0];
+  pic.i_stride[1] = h->fenc->i_stride[1];
 
-  // The left neighbour is the macroblock before, whose samples still lie here.
-  CopyColumn(pic.p_fdec[0] - 1, pic.p_fdec[0] + 15, 16);
-  CopyColumn(pic.p_fdec[1] - 1, pic.p_fdec[1] + 7, 8);
-  CopyColumn(pic.p_fdec[2] - 1, pic.p_fdec[2] + 7, 8);
-
-  // The row above comes as it was before the loop filter.
+  // The left neighbour is the macroblock before, whose samples still lie here. The row above comes
+  // as it was before the loop filter.
   uint8_t* const* const above = h->intra_border_backup[~mb.i_mb_y & 1];
-  std::memcpy(pic.p_fdec[0] - FDEC_STRIDE, above[0] + x, 24);
+  const int planes = h->fenc->i_plane == 3 ? 3 : 1;
+  for (int i = 0; i < planes; ++i) {
+    h->mc.copy[PIXEL_16x16](pic.p_fenc[i], FENC_STRIDE, pic.p_fenc_plane[i], pic.i_stride[0], 16);
+    CopyColumn(pic.p_fdec[i] - 1, pic.p_fdec[i] + 15, 16);
+    std::memcpy(pic.p_fdec[i] - FDEC_STRIDE, above[i] + x, 24);
+    pic.p_fdec[i][-FDEC_STRIDE - 1] = above[i][x - 1];
+  }
+  if (planes == 3) return;
+  h->mc.load_deinterleave_chroma_fenc(pic.p_fenc[1], pic.p_fenc_plane[1], pic.i_stride[1],
+                                      chroma_rows);
+  CopyColumn(pic.p_fdec[1] - 1, pic.p_fdec[1] + 7, chroma_rows);
+  CopyColumn(pic.p_fdec[2] - 1, pic.p_fdec[2] + 7, chroma_rows);
   std::memcpy(pic.p_fdec[1] - FDEC_STRIDE, above[1] + x, 8);
   std::memcpy(pic.p_fdec[2] - FDEC_STRIDE, above[1] + x + 8, 8);
-  pic.p_fdec[0][-FDEC_STRIDE - 1] = above[0][x - 1];
   pic.p_fdec[1][-FDEC_STRIDE - 1] = above[1][x - 9];
   pic.p_fdec[2][-FDEC_STRIDE - 1] = above[1][x - 1];
 }
@@ -197,13 +205,19 @@ void LoadSamples(h264_t* h) {
 void LoadReferences(h264_t* h) {
   h264_mb_t& mb = h->mb;
   const ptrdiff_t luma_offset = ptrdiff_t{16} * mb.i_mb_y * mb.pic.i_stride[0] + 16 * mb.i_mb_x;
-  const ptrdiff_t chroma_offset = ptrdiff_t{8} * mb.i_mb_y * mb.pic.i_stride[1] + 16 * mb.i_mb_x;
+  const ptrdiff_t chroma_offset =
+      ptrdiff_t{16 >> mb.chroma_v_shift} * mb.i_mb_y * mb.pic.i_stride[1] + 16 * mb.i_mb_x;
   for (int list = 0; list < 2; ++list) {
     for (int i = 0; i < mb.pic.i_fref[list]; ++i) {
       const h264_frame_t* const reference = h->fref[list][i];
       uint8_t** const planes = mb.pic.p_fref[list][i];
       for (int k = 0; k < 4; ++k) planes[k] = reference->filtered[k] + luma_offset;
-      planes[4] = reference->plane[1] + chroma_offset;
+      if (mb.i_chroma_format != CHROMA_444) {
+        planes[4] = reference->plane[1] + chroma_offset;
+        continue;
+      }
+      for (int k = 0; k < 8; ++k)
+        planes[4 + k] = reference->filtered_chroma[k / 4][k % 4] + luma_offset;
     }
   }
   for (int i = 0; i < mb.pic.i_fref[0]; ++i) {
@@ -305,15 +319,19 @@ void SaveSamples(h264_t* h) {
   const h264_mb_pic_t& pic = mb.pic;
   const int x = 16 * mb.i_mb_x;
   uint8_t* const* const backup = h->intra_border_backup[mb.i_mb_y & 1];
-  std::memcpy(backup[0] + x, pic.p_fdec[0] + 15 * FDEC_STRIDE, 16);
-  std::memcpy(backup[1] + x, pic.p_fdec[1] + 7 * FDEC_STRIDE, 8);
-  std::memcpy(backup[1] + x + 8, pic.p_fdec[2] + 7 * FDEC_STRIDE, 8);
-
   const ptrdiff_t stride = h->fdec->i_stride[0];
-  h->mc.copy[PIXEL_16x16](h->fdec->plane[0] + 16 * mb.i_mb_y * stride + x, stride, pic.p_fdec[0],
-                          FDEC_STRIDE, 16);
-  h->mc.store_interleave_chroma(h->fdec->plane[1] + 8 * mb.i_mb_y * stride + x, stride,
-                                pic.p_fdec[1], pic.p_fdec[2], 8);
+  const int planes = h->fdec->i_plane == 3 ? 3 : 1;
+  for (int i = 0; i < planes; ++i) {
+    std::memcpy(backup[i] + x, pic.p_fdec[i] + 15 * FDEC_STRIDE, 16);
+    h->mc.copy[PIXEL_16x16](h->fdec->plane[i] + 16 * mb.i_mb_y * stride + x, stride, pic.p_fdec[i],
+                            FDEC_STRIDE, 16);
+  }
+  if (planes == 3) return;
+  const int rows = 16 >> mb.chroma_v_shift;
+  std::memcpy(backup[1] + x, pic.p_fdec[1] + (rows - 1) * FDEC_STRIDE, 8);
+  std::memcpy(backup[1] + x + 8, pic.p_fdec[2] + (rows - 1) * FDEC_STRIDE, 8);
+  h->mc.store_interleave_chroma(h->fdec->plane[1] + rows * mb.i_mb_y * stride + x, stride,
+                                pic.p_fdec[1], pic.p_fdec[2], rows);
 }
 
 void SaveModes(h264_t* h) {
@@ -329,16 +347,18 @@ void SaveModes(h264_t* h) {
     const bool hidden = h->pps.b_constrained_intra_pred && !is_intra(mb.i_type);
     std::memset(saved, hidden ? -1 : int{I_PRED_4x4_DC}, 8);
   }
-  mb.chroma_pred_mode[mb.i_mb_xy] = static_cast<int8_t>(
-      is_intra(mb.i_type) ? h264_mb_chroma_pred_mode_fix[mb.i_chroma_pred_mode] : 0);
+  const bool has_mode = is_intra(mb.i_type) && mb.i_type != I_PCM;
+  mb.chroma_pred_mode[mb.i_mb_xy] =
+      static_cast<int8_t>(has_mode ? h264_mb_chroma_pred_mode_fix[mb.i_chroma_pred_mode] : 0);
 }
 
 void SaveFlags(h264_mb_t* mb) {
   uint8_t* const saved = mb->non_zero_count[mb->i_mb_xy];
   const uint8_t* const flags = mb->cache.non_zero_count;
   for (int row = 0; row < 4; ++row) Copy4(saved + 4 * row, flags + H264_SCAN8_0 + 8 * row);
+  const int rows = 4 >> mb->chroma_v_shift;
   for (int plane = 1; plane < 3; ++plane) {
-    for (int row = 0; row < 2; ++row) {
+    for (int row = 0; row < rows; ++row) {
       Copy4(saved + 16 * plane + 4 * row, flags + H264_SCAN8_0 + kPlaneEntries * plane + 8 * row);
     }
   }
@@ -389,17 +409,23 @@ void JoinDuplicates(h264_mb_t* mb) {
 // know whether the block has any.
 void JoinCounts(h264_mb_t* mb) {
   uint8_t* const count = mb->cache.non_zero_count;
-  const auto coded = [](int cbp, int i8) { return static_cast<uint8_t>((cbp >> i8) & 1); };
+  // Of the four parts from the first on, in rows of `stride`.
+  const auto any = [](const uint8_t* first, int stride) {
+    return static_cast<uint8_t>((first[0] | first[1] | first[stride] | first[stride + 1]) != 0);
+  };
   if ((mb->i_neighbour_frame & MB_TOP) && mb->mb_transform_size[mb->i_mb_top_xy]) {
-    const int cbp = mb->cbp[mb->i_mb_top_xy];
-    for (int i = 0; i < 4; ++i) count[kLumaBottomRow + i] = coded(cbp, 2 + i / 2);
+    const uint8_t* const above = mb->non_zero_count[mb->i_mb_top_xy] + 8;
+    for (int i = 0; i < 4; ++i) count[kLumaBottomRow + i] = any(above + (i & 2), 4);
   }
   if ((mb->i_neighbour_frame & MB_LEFT) && mb->mb_transform_size[mb->i_mb_left_xy]) {
-    const int cbp = mb->cbp[mb->i_mb_left_xy];
-    for (int i = 0; i < 4; ++i) count[kLeft[i]] = coded(cbp, 1 + 2 * (i / 2));
+    const uint8_t* const left = mb->non_zero_count[mb->i_mb_left_xy] + 2;
+    for (int i = 0; i < 4; ++i) count[kLeft[i]] = any(left + 4 * (i & 2), 4);
   }
   if (!mb->b_transform_8x8) return;
-  for (int i = 0; i < 16; ++i) count[h264_scan8[i]] = coded(mb->i_cbp_luma, i / 4);
+  for (int i8 = 0; i8 < 4; ++i8) {
+    uint8_t* const first = &count[h264_scan8[4 * i8]];
+    first[0] = first[1] = first[8] = first[9] = any(first, 8);
+  }
 }
 
 // The nearer reference counts for more, and takes the smaller part of a movement.
@@ -458,10 +484,11 @@ int h264_macroblock_cache_allocate(h264_t* h) {
   h264_mb_pic_t& pic = mb.pic;
   pic.p_fenc[0] = pic.fenc_buf;
   pic.p_fenc[1] = pic.fenc_buf + 16 * FENC_STRIDE;
-  pic.p_fenc[2] = pic.p_fenc[1] + 8;
   pic.p_fdec[0] = pic.fdec_buf + 2 * FDEC_STRIDE;
   pic.p_fdec[1] = pic.fdec_buf + 19 * FDEC_STRIDE;
-  pic.p_fdec[2] = pic.p_fdec[1] + 16;
+  const bool apart = mb.i_chroma_format == CHROMA_444;
+  pic.p_fenc[2] = pic.p_fenc[1] + (apart ? 16 * FENC_STRIDE : 8);
+  pic.p_fdec[2] = pic.p_fdec[1] + (apart ? 17 * FDEC_STRIDE : 16);
   return 0;
 }
 
@@ -507,6 +534,9 @@ void h264_macroblock_thread_init(h264_t* h) {
                    mb.i_subpel_refine >= (both ? 9 : 5);
   const bool measures = h->param.analyse.b_psy && mb.i_subpel_refine >= 6;
   mb.i_psy_rd = measures ? static_cast<int>(h->param.analyse.f_psy_rd * 256 + 0.5f) : 0;
+  const bool keeps_detail = h->param.analyse.b_psy && h->param.analyse.i_trellis;
+  mb.i_psy_trellis =
+      keeps_detail ? static_cast<int>(h->param.analyse.f_psy_trellis * 64 + 0.5f) : 0;
   mb.b_dct_decimate = both || (h->param.analyse.b_dct_decimate && h->sh.i_type != SLICE_TYPE_I);
   mb.i_mb_prev_xy = -1;
 }
@@ -546,10 +576,17 @@ void h264_macroblock_cache_save(h264_t* h) {
   mb.i_mb_prev_xy = xy;
   SaveModes(h);
 
-  mb.i_last_dqp = h264_macroblock_qp_delta(h);
-  mb.i_qp = mb.i_last_qp + mb.i_last_dqp;
-  mb.qp[xy] = static_cast<int8_t>(mb.i_qp);
-  mb.i_last_qp = mb.i_qp;
+  if (mb.i_type == I_PCM) {
+    // The loop filter takes it for the best there is; the next macroblock goes on from the last QP.
+    mb.i_last_dqp = 0;
+    mb.i_qp = mb.i_last_qp;
+    mb.qp[xy] = 0;
+  } else {
+    mb.i_last_dqp = h264_macroblock_qp_delta(h);
+    mb.i_qp = mb.i_last_qp + mb.i_last_dqp;
+    mb.qp[xy] = static_cast<int8_t>(mb.i_qp);
+    mb.i_last_qp = mb.i_qp;
+  }
 
   SaveFlags(&mb);
   if (mb.i_cbp_luma == 0 && mb.i_type != I_8x8) mb.b_transform_8x8 = 0;
@@ -569,8 +606,11 @@ void h264_macroblock_deblock_strength(h264_t* h) {
     std::memset(strength[1][1], 3, 3 * 4);
     return;
   }
-  // With the 8x8 transform all edges that are left carry coefficients on both sides.
-  if (mb.b_transform_8x8 && (mb.i_cbp_luma & 7) == 7) {
+  // With the 8x8 transform all edges that are left carry coefficients on both sides; tall chroma
+  // has more edges. With 4:4:4 the levels may be those of U or V.
+  const int enough = 0xf >> mb.chroma_v_shift;
+  if (mb.b_transform_8x8 && mb.i_chroma_format != CHROMA_444 &&
+      (mb.i_cbp_luma & enough) == enough) {
     std::memset(strength[0], 2, 5 * 4);
     std::memset(strength[1], 2, 5 * 4);
     return;

@@ -45,7 +45,17 @@ struct Place {
 struct Source {
   const uint8_t* const* planes;
   int mvx, mvy;  // from the macroblock's corner
+
+  // Of U (1) and V (2) with 4:4:4 only.
+  const uint8_t* const* Planes(int plane) const { return planes + 4 * plane; }
+  // In eighths of chroma rows.
+  int ChromaMvy(const h264_mb_t& mb) const { return 2 * mvy >> mb.chroma_v_shift; }
 };
+
+// Where the chroma of a place begins in a buffer.
+int ChromaOffset(const h264_mb_t& mb, const Place& place, int stride) {
+  return (4 * place.y >> mb.chroma_v_shift) * stride + (4 * place.x >> mb.chroma_h_shift);
+}
 
 Source SourceOf(const h264_t* h, int list, const Place& place) {
   const h264_mb_t& mb = h->mb;
@@ -67,15 +77,25 @@ void PredictFromOne(h264_t* h, int list, const Place& place) {
   h->mc.mc_luma(mb.pic.p_fdec[0] + 4 * y * FDEC_STRIDE + 4 * x, FDEC_STRIDE, source.planes,
                 mb.pic.i_stride[0], source.mvx, source.mvy, 4 * width, 4 * height, &weight[0]);
 
-  const int offset = 2 * y * FDEC_STRIDE + 2 * x;
-  uint8_t* const u = mb.pic.p_fdec[1] + offset;
-  uint8_t* const v = mb.pic.p_fdec[2] + offset;
-  h->mc.mc_chroma(u, v, FDEC_STRIDE, source.planes[4], mb.pic.i_stride[1], source.mvx, source.mvy,
-                  2 * width, 2 * height);
-  if (weight[1].weight_fn)
-    weight[1].weight_fn[width >> 1](u, FDEC_STRIDE, u, FDEC_STRIDE, &weight[1], 2 * height);
-  if (weight[2].weight_fn)
-    weight[2].weight_fn[width >> 1](v, FDEC_STRIDE, v, FDEC_STRIDE, &weight[2], 2 * height);
+  const int offset = ChromaOffset(mb, place, FDEC_STRIDE);
+  if (mb.i_chroma_format == CHROMA_444) {
+    for (int plane = 1; plane < 3; ++plane) {
+      h->mc.mc_luma(mb.pic.p_fdec[plane] + offset, FDEC_STRIDE, source.Planes(plane),
+                    mb.pic.i_stride[1], source.mvx, source.mvy, 4 * width, 4 * height,
+                    &weight[plane]);
+    }
+    return;
+  }
+  const int rows = 4 * height >> mb.chroma_v_shift;
+  h->mc.mc_chroma(mb.pic.p_fdec[1] + offset, mb.pic.p_fdec[2] + offset, FDEC_STRIDE,
+                  source.planes[4], mb.pic.i_stride[1], source.mvx, source.ChromaMvy(mb), 2 * width,
+                  rows);
+  for (int plane = 1; plane < 3; ++plane) {
+    uint8_t* const block = mb.pic.p_fdec[plane] + offset;
+    if (weight[plane].weight_fn)
+      weight[plane].weight_fn[width >> 1](block, FDEC_STRIDE, block, FDEC_STRIDE, &weight[plane],
+                                          rows);
+  }
 }
 
 void PredictFromBoth(h264_t* h, const Place& place) {
@@ -84,28 +104,38 @@ void PredictFromBoth(h264_t* h, const Place& place) {
   const auto [x, y, width, height] = place;
   const int size = width == 4 ? (height == 4 ? PIXEL_16x16 : PIXEL_16x8)
                               : (height == 4 ? PIXEL_8x16 : PIXEL_8x8);
-  constexpr int kChromaSize[4] = {PIXEL_8x8, PIXEL_8x4, PIXEL_4x8, PIXEL_4x4};
   constexpr h264_weight_t kNoWeight = {};
-  alignas(64) uint8_t luma[2][16 * kStride];
-  alignas(64) uint8_t chroma[2][8 * kStride];  // U on the left, V on the right
-  const uint8_t* from[2];
-  ptrdiff_t stride[2] = {kStride, kStride};
   const int entry = H264_SCAN8_0 + x + 8 * y;
   const int weight = mb.bipred_weight[mb.cache.ref[0][entry]][mb.cache.ref[1][entry]];
-  for (int list = 0; list < 2; ++list) {
-    const Source source = SourceOf(h, list, place);
-    from[list] = h->mc.get_ref(luma[list], &stride[list], source.planes, mb.pic.i_stride[0],
-                               source.mvx, source.mvy, 4 * width, 4 * height, &kNoWeight);
-    h->mc.mc_chroma(chroma[list], chroma[list] + 8, kStride, source.planes[4], mb.pic.i_stride[1],
-                    source.mvx, source.mvy, 2 * width, 2 * height);
+  const Source sources[2] = {SourceOf(h, 0, place), SourceOf(h, 1, place)};
+  alignas(64) uint8_t buffer[2][16 * kStride];
+  const int planes = mb.i_chroma_format == CHROMA_444 ? 3 : 1;
+  for (int plane = 0; plane < planes; ++plane) {
+    const uint8_t* from[2];
+    ptrdiff_t stride[2] = {kStride, kStride};
+    for (int list = 0; list < 2; ++list) {
+      const Source& source = sources[list];
+      from[list] =
+          h->mc.get_ref(buffer[list], &stride[list], source.Planes(plane), mb.pic.i_stride[0],
+                        source.mvx, source.mvy, 4 * width, 4 * height, &kNoWeight);
+    }
+    h->mc.avg[size](mb.pic.p_fdec[plane] + 4 * y * FDEC_STRIDE + 4 * x, FDEC_STRIDE, from[0],
+                    stride[0], from[1], stride[1], weight);
   }
-  h->mc.avg[size](mb.pic.p_fdec[0] + 4 * y * FDEC_STRIDE + 4 * x, FDEC_STRIDE, from[0], stride[0],
-                  from[1], stride[1], weight);
-  const int offset = 2 * y * FDEC_STRIDE + 2 * x;
+  if (planes == 3) return;
+
+  // U on the left, V on the right.
+  for (int list = 0; list < 2; ++list) {
+    const Source& source = sources[list];
+    h->mc.mc_chroma(buffer[list], buffer[list] + 8, kStride, source.planes[4], mb.pic.i_stride[1],
+                    source.mvx, source.ChromaMvy(mb), 2 * width, 4 * height >> mb.chroma_v_shift);
+  }
+  const int offset = ChromaOffset(mb, place, FDEC_STRIDE);
   for (int plane = 1; plane < 3; ++plane) {
     const int side = 8 * (plane - 1);
-    h->mc.avg[kChromaSize[size]](mb.pic.p_fdec[plane] + offset, FDEC_STRIDE, chroma[0] + side,
-                                 kStride, chroma[1] + side, kStride, weight);
+    h->mc.avg[mb.luma2chroma_pixel[size]](mb.pic.p_fdec[plane] + offset, FDEC_STRIDE,
+                                          buffer[0] + side, kStride, buffer[1] + side, kStride,
+                                          weight);
   }
 }
 
@@ -169,20 +199,30 @@ void h264_mb_mc_pskip_luma(h264_t* h) {
 }
 
 void h264_mb_mc_pskip_chroma(h264_t* h) {
-  const h264_mb_pic_t& pic = h->mb.pic;
+  const h264_mb_t& mb = h->mb;
+  const h264_mb_pic_t& pic = mb.pic;
   int mvx, mvy;
-  ClippedSkipVector(h->mb, &mvx, &mvy);
+  ClippedSkipVector(mb, &mvx, &mvy);
+  const Source source = {pic.p_fref[0][0], mvx, mvy};
+  if (mb.i_chroma_format == CHROMA_444) {
+    for (int plane = 1; plane < 3; ++plane) {
+      h->mc.mc_luma(pic.p_fdec[plane], FDEC_STRIDE, source.Planes(plane), pic.i_stride[1], mvx, mvy,
+                    16, 16, &h->sh.weight[0][plane]);
+    }
+    return;
+  }
+  const int rows = 16 >> mb.chroma_v_shift;
   if (mvx || mvy) {
-    h->mc.mc_chroma(pic.p_fdec[1], pic.p_fdec[2], FDEC_STRIDE, pic.p_fref[0][0][4], pic.i_stride[1],
-                    mvx, mvy, 8, 8);
+    h->mc.mc_chroma(pic.p_fdec[1], pic.p_fdec[2], FDEC_STRIDE, source.planes[4], pic.i_stride[1],
+                    mvx, source.ChromaMvy(mb), 8, rows);
   } else {
-    h->mc.load_deinterleave_chroma_fdec(pic.p_fdec[1], pic.p_fref[0][0][4], pic.i_stride[1], 8);
+    h->mc.load_deinterleave_chroma_fdec(pic.p_fdec[1], source.planes[4], pic.i_stride[1], rows);
   }
   for (int plane = 1; plane < 3; ++plane) {
     const h264_weight_t& weight = h->sh.weight[0][plane];
     uint8_t* const block = pic.p_fdec[plane];
     if (weight.weight_fn)
-      weight.weight_fn[8 >> 2](block, FDEC_STRIDE, block, FDEC_STRIDE, &weight, 8);
+      weight.weight_fn[8 >> 2](block, FDEC_STRIDE, block, FDEC_STRIDE, &weight, rows);
   }
 }
 

@@ -61,10 +61,10 @@ struct ListTables {
 
 struct Tables {
   ListTables<16> list4[4];
-  ListTables<64> list8[2];
+  ListTables<64> list8[4];
   uint16_t (*bias4[4])[16];
-  uint16_t (*bias8[2])[64];
-  uint16_t (*emergency)[3][64];
+  uint16_t (*bias8[4])[64];
+  uint16_t (*emergency)[H264_NR_CATEGORIES][64];
 };
 
 template <int size>
@@ -76,7 +76,7 @@ void Take(TableLayout* layout, ListTables<size>* list) {
 }
 
 // Flat matrices share everything but the rounding.
-size_t LayOut(Tables* tables, bool flat, uint8_t* block) {
+size_t LayOut(Tables* tables, bool flat, int lists8, uint8_t* block) {
   TableLayout layout(block);
   for (int list = 0; list < 4; ++list) {
     if (list == 0 || !flat) {
@@ -86,7 +86,7 @@ size_t LayOut(Tables* tables, bool flat, uint8_t* block) {
     }
     layout.Take(&tables->bias4[list], kQps);
   }
-  for (int list = 0; list < 2; ++list) {
+  for (int list = 0; list < lists8; ++list) {
     if (list == 0 || !flat) {
       Take(&layout, &tables->list8[list]);
     } else {
@@ -128,14 +128,15 @@ int FillList(const ListTables<size>& list, const uint8_t* weights, uint16_t (*bi
 }
 
 // How much is taken off coefficients above the last QP: more and more, in the end everything.
-void FillEmergency(uint16_t (*offsets)[3][64]) {
+void FillEmergency(uint16_t (*offsets)[H264_NR_CATEGORIES][64]) {
   constexpr int kSteps = QP_MAX - QP_MAX_SPEC;
   constexpr int kLastRow = QP_MAX_SPEC % 6;
   for (int step = 0; step < kSteps; ++step) {
-    for (int category = 0; category < 3; ++category) {
-      const bool big = category == NR_LUMA_8x8;
+    for (int category = 0; category < H264_NR_CATEGORIES; ++category) {
+      const bool big = category == NR_LUMA_8x8 || category == NR_CHROMA_8x8;
+      const bool chroma = category == NR_CHROMA_4x4 || category == NR_CHROMA_8x8;
       for (int k = 0; k < (big ? 64 : 16); ++k) {
-        const int first_step = category != NR_CHROMA_4x4 || k == 0 ? 12 : 0;
+        const int first_step = !chroma || k == 0 ? 12 : 0;
         uint16_t* const offset = &offsets[step][category][k];
         if (step == kSteps - 1) {
           *offset = INT16_MAX;
@@ -166,34 +167,39 @@ void h264_chroma_qp_init(h264_t* h) {
 int h264_cqm_init(h264_t* h) {
   Tables tables;
   const bool flat = h->pps.i_cqm_preset == H264_CQM_FLAT;
-  const size_t size = LayOut(&tables, flat, nullptr);
+  // Chroma has 8x8 blocks only where it has as many samples as luma.
+  const int lists8 = h->mb.i_chroma_format == CHROMA_444 ? 4 : 2;
+  const size_t size = LayOut(&tables, flat, lists8, nullptr);
   auto* const block = static_cast<uint8_t*>(h264_malloc(size));
   if (!block) return -1;
   h->quant_tables = block;
-  LayOut(&tables, flat, block);
+  LayOut(&tables, flat, lists8, block);
 
   const int32_t* const luma = h->param.analyse.i_luma_deadzone;
   const int deadzone[4] = {32 - luma[1], 32 - luma[0], 21, 11};
   h264_param_rc_t& rc = h->param.rc;
-  for (int list = 0; list < 4; ++list) {
-    const int too_low =
-        FillList(tables.list4[list], h->pps.scaling4[list], tables.bias4[list], deadzone[list]);
+  // Fine steps may be out of reach where a matrix is finer still.
+  const auto raise_qp = [&](int list, int too_low) {
     const bool chroma = list == CQM_4IC || list == CQM_4PC;
-    // Fine steps may be out of reach where a matrix is finer still.
     while (rc.i_qp_min < QP_MAX_SPEC &&
            (chroma ? h->chroma_qp_table[rc.i_qp_min] : rc.i_qp_min) <= too_low) {
       ++rc.i_qp_min;
     }
+  };
+  for (int list = 0; list < 4; ++list) {
+    const int too_low =
+        FillList(tables.list4[list], h->pps.scaling4[list], tables.bias4[list], deadzone[list]);
+    raise_qp(list, too_low);
     h->quant4_mf[list] = tables.list4[list].mf;
     h->quant4_bias[list] = tables.bias4[list];
     h->quant4_bias0[list] = tables.list4[list].nearest;
     h->unquant4_mf[list] = tables.list4[list].unquant;
     h->dequant4_mf[list] = tables.list4[list].dequant;
   }
-  for (int list = 0; list < 2; ++list) {
+  for (int list = 0; list < lists8; ++list) {
     const int too_low =
         FillList(tables.list8[list], h->pps.scaling8[list], tables.bias8[list], deadzone[list]);
-    rc.i_qp_min = std::max(rc.i_qp_min, too_low + 1);
+    raise_qp(list, too_low);
     h->quant8_mf[list] = tables.list8[list].mf;
     h->quant8_bias[list] = tables.bias8[list];
     h->quant8_bias0[list] = tables.list8[list].nearest;

@@ -26,6 +26,17 @@ constexpr uint32_t h264_dct8_weight(int k) {
   return kWeights[(k >> 3) % 4][k % 4];
 }
 
+// The same for the detail that a block shows: how strong a coefficient is, not how wrong.
+constexpr uint32_t h264_dct4_detail_weight(int k) {
+  constexpr uint16_t kWeights[3] = {453, 286, 181};
+  return kWeights[(k & 1) + ((k >> 2) & 1)];
+}
+constexpr uint32_t h264_dct8_detail_weight(int k) {
+  constexpr uint16_t kWeights[4][4] = {
+      {256, 241, 324, 241}, {241, 227, 305, 227}, {324, 305, 410, 305}, {241, 227, 305, 227}};
+  return kWeights[(k >> 3) % 4][k % 4];
+}
+
 // 2^(qp / 3) times a factor.
 constexpr std::array<int32_t, QP_MAX + 1> h264_lambda2_table(double factor) {
   constexpr double kThirds[3] = {1, 1.2599210498948732, 1.5874010519681994};

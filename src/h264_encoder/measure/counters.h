@@ -5,20 +5,19 @@
 #include <cstdint>
 #include <cstring>
 
-#include "h264_encoder/common/bitstream.h"
-#include "h264_encoder/kernels/cabac.h"
+#include "h264_encoder/common/encoder.h"
 #include "h264_encoder/measure/cabac_entropy.h"
 
 namespace OrvanRTC {
 
-// Contexts of 4:2:0 pictures.
-constexpr int H264_CONTEXTS_420 = 460;
-
 // Goes on from the contexts of the stream and leaves them alone.
 class CabacCounter {
  public:
-  explicit CabacCounter(const h264_cabac_t& cb) {
-    std::memcpy(state_, cb.state, H264_CONTEXTS_420);
+  explicit CabacCounter(const h264_t* h) {
+    // Those behind are of U and V that are coded like luma.
+    constexpr int kWithoutChromaLikeLuma = 460;
+    const bool all = h->mb.i_chroma_format == CHROMA_444;
+    std::memcpy(state_, h->cabac.state, all ? sizeof(state_) : kWithoutChromaLikeLuma);
   }
 
   void Decide(int ctx, int bin) {
@@ -36,7 +35,7 @@ class CabacCounter {
 
  private:
   int64_t size_ = 0;
-  uint8_t state_[H264_CONTEXTS_420];
+  uint8_t state_[sizeof(h264_cabac_t::state)];
 };
 
 class CavlcCounter {

@@ -53,9 +53,12 @@ int64_t LumaError(h264_t* h, int i_pixel, int x, int y) {
   return error;
 }
 
-// Chroma blocks have half the offsets of their luma blocks.
-int64_t ChromaError(const h264_t* h, int i_pixel, int x, int y) {
+// For a block of luma.
+int64_t ChromaError(const h264_t* h, int i_luma_pixel, int x, int y) {
   const h264_mb_pic_t& pic = h->mb.pic;
+  const int i_pixel = h->mb.luma2chroma_pixel[i_luma_pixel];
+  x >>= h->mb.chroma_h_shift;
+  y >>= h->mb.chroma_v_shift;
   int64_t error = 0;
   for (int plane = 1; plane < 3; ++plane) {
     error += h->pixf.ssd[i_pixel](pic.p_fenc[plane] + y * FENC_STRIDE + x, FENC_STRIDE,
@@ -63,8 +66,12 @@ int64_t ChromaError(const h264_t* h, int i_pixel, int x, int y) {
   }
   return error;
 }
-int64_t WeightedChromaError(const h264_t* h, int i_pixel, int x, int y) {
-  return (ChromaError(h, i_pixel, x, y) * h->mb.i_chroma_lambda2_offset + 128) >> 8;
+int64_t WeightedChromaError(const h264_t* h, int i_luma_pixel, int x, int y) {
+  return (ChromaError(h, i_luma_pixel, x, y) * h->mb.i_chroma_lambda2_offset + 128) >> 8;
+}
+// Of planes that have the same modes and blocks as luma.
+int64_t ChromaLikeLumaError(const h264_t* h, int i_pixel, int x, int y) {
+  return h264_luma_planes(h) == 3 ? WeightedChromaError(h, i_pixel, x, y) : 0;
 }
 
 uint64_t Cost(int64_t error, int64_t size, int lambda2) {
@@ -80,7 +87,7 @@ void Deblock(h264_t* h) {
       .alpha_c0_offset = h->sh.i_alpha_c0_offset,
       .beta_offset = h->sh.i_beta_offset,
       .chroma_qp_index_offset = h->pps.i_chroma_qp_index_offset,
-      .chroma_format = 1,
+      .chroma_format = mb.i_chroma_format,
       .chroma_qp_table = h->chroma_qp_table,
   };
   h264_macroblock_deblock(slice, {
@@ -103,7 +110,7 @@ void Deblock(h264_t* h) {
 
 int h264_ssd_mb(h264_t* h) {
   return static_cast<int>(std::min<int64_t>(
-      LumaError(h, PIXEL_16x16, 0, 0) + WeightedChromaError(h, PIXEL_8x8, 0, 0), COST_MAX));
+      LumaError(h, PIXEL_16x16, 0, 0) + WeightedChromaError(h, PIXEL_16x16, 0, 0), COST_MAX));
 }
 
 int h264_rd_cost_mb(h264_t* h, int lambda2) {
@@ -124,11 +131,9 @@ uint64_t h264_rd_cost_part(h264_t* h, int lambda2, int i8, int i_pixel) {
   h264_macroblock_encode_p8x8(h, i8);
   if (i_pixel == PIXEL_16x8) h264_macroblock_encode_p8x8(h, i8 + 1);
   if (i_pixel == PIXEL_8x16) h264_macroblock_encode_p8x8(h, i8 + 2);
-  constexpr int kChromaSize[4] = {PIXEL_8x8, PIXEL_8x4, PIXEL_4x8, PIXEL_4x4};
-  const int x = i8 & 1;
-  const int y = i8 >> 1;
-  const int64_t error = LumaError(h, i_pixel, 8 * x, 8 * y) +
-                        WeightedChromaError(h, kChromaSize[i_pixel], 4 * x, 4 * y);
+  const int x = 8 * (i8 & 1);
+  const int y = 8 * (i8 >> 1);
+  const int64_t error = LumaError(h, i_pixel, x, y) + WeightedChromaError(h, i_pixel, x, y);
   return Cost(error, h264_partition_size(h, i8, i_pixel), lambda2);
 }
 
@@ -136,21 +141,27 @@ uint64_t h264_rd_cost_i8x8(h264_t* h, int lambda2, int i8, int mode, uint8_t* ed
   h264_mb_t& mb = h->mb;
   mb.i_cbp_luma &= ~(1 << i8);
   mb.b_transform_8x8 = 1;
-  h264_mb_encode_i8x8(h, i8, mb.i_qp, mode, edge, true);
-  return Cost(LumaError(h, PIXEL_8x8, 8 * (i8 & 1), 8 * (i8 >> 1)), h264_i8x8_size(h, i8, mode),
-              lambda2);
+  for (int plane = 0; plane < h264_luma_planes(h); ++plane)
+    h264_mb_encode_i8x8(h, 4 * plane + i8, mode, edge + H264_EDGE_SIZE * plane, true);
+  const int x = 8 * (i8 & 1);
+  const int y = 8 * (i8 >> 1);
+  return Cost(LumaError(h, PIXEL_8x8, x, y) + ChromaLikeLumaError(h, PIXEL_8x8, x, y),
+              h264_i8x8_size(h, i8, mode), lambda2);
 }
 
 uint64_t h264_rd_cost_i4x4(h264_t* h, int lambda2, int block, int mode) {
-  h264_mb_encode_i4x4(h, block, h->mb.i_qp, mode, true);
-  return Cost(LumaError(h, PIXEL_4x4, 4 * h264_block_x[block], 4 * h264_block_y[block]),
+  for (int plane = 0; plane < h264_luma_planes(h); ++plane)
+    h264_mb_encode_i4x4(h, 16 * plane + block, mode, true);
+  const int x = 4 * h264_block_x[block];
+  const int y = 4 * h264_block_y[block];
+  return Cost(LumaError(h, PIXEL_4x4, x, y) + ChromaLikeLumaError(h, PIXEL_4x4, x, y),
               h264_i4x4_size(h, block, mode), lambda2);
 }
 
 uint64_t h264_rd_cost_chroma(h264_t* h, int lambda2, int mode, bool code) {
   if (code) h264_mb_encode_chroma(h, false);
   h->mb.i_chroma_pred_mode = mode;
-  return Cost(ChromaError(h, PIXEL_8x8, 0, 0), h264_chroma_size(h), lambda2);
+  return Cost(ChromaError(h, PIXEL_16x16, 0, 0), h264_chroma_size(h), lambda2);
 }
 
 }  // namespace OrvanRTC

@@ -20,6 +20,7 @@ int h264_ssd_mb(h264_t* h);
 // Parts of it, in 1/256 of that; to be compared with each other only. The prediction of the inter
 // partition, which starts at 8x8 block i8, has to be in place.
 uint64_t h264_rd_cost_part(h264_t* h, int lambda2, int i8, int i_pixel);
+// edge: filtered, H264_EDGE_SIZE bytes for each plane that is coded like luma.
 uint64_t h264_rd_cost_i8x8(h264_t* h, int lambda2, int i8, int mode, uint8_t* edge);
 uint64_t h264_rd_cost_i4x4(h264_t* h, int lambda2, int block, int mode);
 // `code`: transform and quantise first; otherwise the levels are there.

@@ -26,6 +26,11 @@ struct Block {
   uint16_t weight[64];
   int32_t unquant[64];
   int16_t chosen[64];  // the result
+
+  // Where detail counts as such: how much, the source's coefficients, and their weights.
+  int psy = 0;
+  int16_t source[64];
+  uint16_t psy_weight[64];
 };
 
 // Of the squared error, when a coefficient becomes this level.
@@ -36,7 +41,14 @@ int64_t Distortion(const Block& block, int i, int level, bool alone) {
   // A lone DC reaches the samples as a whole number.
   if (alone && i == 0 && block.whole)
     error = value - (((value < 0 ? -rebuilt : rebuilt) + 8) & ~15);
-  return int64_t{error} * error * block.weight[i];
+  int64_t distortion = int64_t{error} * error * block.weight[i];
+  if (block.psy && i > 0) {
+    // What will be shown has this much of the detail.
+    const int prediction = block.source[i] - value;
+    const int shown = std::abs(prediction + (value < 0 ? -rebuilt : rebuilt));
+    distortion -= int64_t{block.psy} * block.psy_weight[i] * shown;
+  }
+  return distortion;
 }
 
 // Arithmetic coding: the best sequence of levels from the last to the first. Which contexts the
@@ -44,7 +56,10 @@ int64_t Distortion(const Block& block, int i, int level, bool alone) {
 // end in the same state only the cheapest can be part of the best.
 class CabacSearch {
  public:
-  CabacSearch(const h264_cabac_t& cb, Block* block) : block_(*block), contexts_(cb.state) {}
+  CabacSearch(const h264_t* h, Block* block)
+      : block_(*block),
+        contexts_(h->cabac.state),
+        positions_(block->category, h->mb.i_chroma_format) {}
 
   bool Run() {
     const uint8_t* const levels = contexts_ + cabac::kLevel[block_.category];
@@ -103,10 +118,9 @@ class CabacSearch {
     const int place = i - block_.first;
     zero_ = level_ = last_level_ = 0;
     if (i == block_.end - 1) return;
-    const bool big = block_.category == DCT_LUMA_8x8;
     const int significant =
-        contexts_[cabac::kSignificant[block_.category] + (big ? cabac::kSignificant8x8[i] : place)];
-    const int last = contexts_[cabac::kLast[block_.category] + (big ? cabac::kLast8x8[i] : place)];
+        contexts_[cabac::kSignificant[block_.category] + positions_.significant[place]];
+    const int last = contexts_[cabac::kLast[block_.category] + positions_.last[place]];
     zero_ = h264_cabac_entropy[significant];
     level_ = h264_cabac_entropy[significant ^ 1] + h264_cabac_entropy[last];
     last_level_ = h264_cabac_entropy[significant ^ 1] + h264_cabac_entropy[last ^ 1];
@@ -138,7 +152,7 @@ class CabacSearch {
   void TakeLevel(const Path& path, int state, int level, int64_t cost) {
     constexpr int kPrefix = 15;
     const int one = cabac::kLevelIsOne[state];
-    const int above_one = cabac::kLevelAboveOne[state];
+    const int above_one = std::min<int>(cabac::kLevelAboveOne[state], positions_.most_above_one);
     const int length = std::min(level, kPrefix) - 1;
     int size = state == 0 ? last_level_ : level_;
     if (level == 1) {
@@ -161,6 +175,7 @@ class CabacSearch {
 
   Block& block_;
   const uint8_t* const contexts_;
+  const cabac::Positions positions_;
   const h264_cabac_unary_t& unary_ = h264_cabac_unary();
   int zero_ = 0;
   int level_ = 0;
@@ -252,16 +267,25 @@ bool Store(bool any, const Block& block, const uint8_t* scan, int16_t* dct) {
 }
 
 bool Search(const h264_t* h, int column_block, Block* block) {
-  if (h->pps.b_cabac) return CabacSearch(h->cabac, block).Run();
-  const int column =
-      block->category == DCT_CHROMA_DC ? cavlc::kChromaDcColumn : cavlc::Column(h, column_block);
+  if (h->pps.b_cabac) return CabacSearch(h, block).Run();
+  const int column = block->category == DCT_CHROMA_DC ? cavlc::ChromaDcColumn(h->mb)
+                                                      : cavlc::Column(h, column_block);
   return SearchCavlc(h, column, block);
 }
 
-template <int size>
 void FillDcScales(const h264_t* h, int list, int qp, Block* block) {
-  std::fill_n(block->weight, size, uint16_t{256});
-  std::fill_n(block->unquant, size, 2 * h->unquant4_mf[list][qp][0]);
+  std::fill_n(block->weight, block->end, uint16_t{256});
+  std::fill_n(block->unquant, block->end, 2 * h->unquant4_mf[list][qp][0]);
+}
+
+template <typename Weight>
+void KeepDetail(const h264_t* h, const int16_t* source, const uint8_t* scan, Weight weight,
+                Block* block) {
+  block->psy = h->mb.i_psy_trellis;
+  for (int i = block->first; i <= block->last; ++i) {
+    block->source[i] = source[scan[i]];
+    block->psy_weight[i] = static_cast<uint16_t>(weight(scan[i]));
+  }
 }
 
 }  // namespace
@@ -272,7 +296,7 @@ bool h264_quant_4x4_trellis(h264_t* h, int16_t dct[16], int list, int qp, int ca
   if (!h->quantf.quant_4x4(dct, h->quant4_mf[list][qp], h->quant4_bias0[list][qp])) return false;
   Block job;
   job.category = category;
-  job.first = category == DCT_LUMA_AC || category == DCT_CHROMA_AC;
+  job.first = cabac::kCoefficients[category] == 15;
   job.whole = job.first == 0;
   job.lambda = Lambda(h, list);
   Load(dct, original, h264_zigzag_scan4, &job);
@@ -281,6 +305,8 @@ bool h264_quant_4x4_trellis(h264_t* h, int16_t dct[16], int list, int qp, int ca
     job.weight[i] = static_cast<uint16_t>(h264_dct4_weight(h264_zigzag_scan4[i]));
     job.unquant[i] = h->unquant4_mf[list][qp][h264_zigzag_scan4[i]];
   }
+  if (h->mb.i_psy_trellis && block < 16)
+    KeepDetail(h, h->mb.pic.fenc_dct4[block], h264_zigzag_scan4, h264_dct4_detail_weight, &job);
   return Store(Search(h, block, &job), job, h264_zigzag_scan4, dct);
 }
 
@@ -289,7 +315,7 @@ bool h264_quant_8x8_trellis(h264_t* h, int16_t dct[64], int list, int qp, int i8
   std::memcpy(original, dct, sizeof(original));
   if (!h->quantf.quant_8x8(dct, h->quant8_mf[list][qp], h->quant8_bias0[list][qp])) return false;
   Block job;
-  job.category = DCT_LUMA_8x8;
+  job.category = h264_plane_category(DCT_LUMA_8x8, i8 >> 2);
   job.end = 64;
   job.whole = true;
   job.lambda = Lambda(h, list);
@@ -298,6 +324,8 @@ bool h264_quant_8x8_trellis(h264_t* h, int16_t dct[64], int list, int qp, int i8
     job.weight[i] = static_cast<uint16_t>(h264_dct8_weight(h264_zigzag_scan8[i]));
     job.unquant[i] = h->unquant8_mf[list][qp][h264_zigzag_scan8[i]];
   }
+  if (h->mb.i_psy_trellis && i8 < 4)
+    KeepDetail(h, h->mb.pic.fenc_dct8[i8], h264_zigzag_scan8, h264_dct8_detail_weight, &job);
   if (h->pps.b_cabac) return Store(Search(h, 0, &job), job, h264_zigzag_scan8, dct);
 
   // Variable-length codes take every fourth level as a block of its own.
@@ -307,12 +335,17 @@ bool h264_quant_8x8_trellis(h264_t* h, int16_t dct[64], int list, int qp, int i8
     Block quarter;
     quarter.category = DCT_LUMA_4x4;
     quarter.lambda = job.lambda;
+    quarter.psy = job.psy;
     for (int i = 0; i < 16 && 4 * i + part <= job.last; ++i) {
       const int from = 4 * i + part;
       quarter.value[i] = job.value[from];
       quarter.nearest[i] = job.nearest[from];
       quarter.weight[i] = job.weight[from];
       quarter.unquant[i] = job.unquant[from];
+      if (quarter.psy) {
+        quarter.source[i] = job.source[from];
+        quarter.psy_weight[i] = job.psy_weight[from];
+      }
       if (quarter.nearest[i]) quarter.last = i;
     }
     const int block = 4 * i8 + part;
@@ -326,37 +359,50 @@ bool h264_quant_8x8_trellis(h264_t* h, int16_t dct[64], int list, int qp, int i8
   return Store(any, job, h264_zigzag_scan8, dct);
 }
 
-bool h264_quant_luma_dc_trellis(h264_t* h, int16_t dct[16], int qp) {
+bool h264_quant_luma_dc_trellis(h264_t* h, int16_t dct[16], int qp, int plane) {
+  const int list = plane ? CQM_4IC : CQM_4IY;
   alignas(32) int16_t original[16];
   std::memcpy(original, dct, sizeof(original));
-  if (!h->quantf.quant_4x4_dc(dct, h->quant4_mf[CQM_4IY][qp][0] >> 1,
-                              h->quant4_bias0[CQM_4IY][qp][0] << 1)) {
-    return false;
-  }
-  Block job;
-  job.category = DCT_LUMA_DC;
-  job.lambda = Lambda(h, CQM_4IY);
-  Load(dct, original, h264_zigzag_scan4, &job);
-  FillDcScales<16>(h, CQM_4IY, qp, &job);
-  return Store(Search(h, 0, &job), job, h264_zigzag_scan4, dct);
-}
-
-bool h264_quant_chroma_dc_trellis(h264_t* h, int16_t dct[4], int list, int qp) {
-  // The order in which they are written.
-  constexpr uint8_t kScan[4] = {0, 2, 1, 3};
-  alignas(32) int16_t original[4];
-  std::memcpy(original, dct, sizeof(original));
-  if (!h->quantf.quant_2x2_dc(dct, h->quant4_mf[list][qp][0] >> 1,
+  if (!h->quantf.quant_4x4_dc(dct, h->quant4_mf[list][qp][0] >> 1,
                               h->quant4_bias0[list][qp][0] << 1)) {
     return false;
   }
   Block job;
-  job.category = DCT_CHROMA_DC;
-  job.end = 4;
+  job.category = h264_plane_category(DCT_LUMA_DC, plane);
   job.lambda = Lambda(h, list);
-  Load(dct, original, kScan, &job);
-  FillDcScales<4>(h, list, qp, &job);
-  return Store(Search(h, 0, &job), job, kScan, dct);
+  Load(dct, original, h264_zigzag_scan4, &job);
+  FillDcScales(h, list, qp, &job);
+  return Store(Search(h, 16 * plane, &job), job, h264_zigzag_scan4, dct);
+}
+
+bool h264_quant_chroma_dc_trellis(h264_t* h, int16_t* dct, int list, int qp) {
+  const bool tall = h->mb.i_chroma_format == CHROMA_422;
+  const int count = tall ? 8 : 4;
+  alignas(32) int16_t original[8];
+  std::memcpy(original, dct, count * sizeof(*dct));
+  int levels = 0;
+  for (int i = 0; i < count; i += 4) {
+    levels |= h->quantf.quant_2x2_dc(dct + i, h->quant4_mf[list][qp][0] >> 1,
+                                     h->quant4_bias0[list][qp][0] << 1);
+  }
+  if (!levels) return false;
+  const uint8_t* const scan = tall ? h264_scan_dc422 : h264_scan_dc420;
+  Block job;
+  job.category = DCT_CHROMA_DC;
+  job.end = count;
+  job.lambda = Lambda(h, list);
+  Load(dct, original, scan, &job);
+  FillDcScales(h, list, qp, &job);
+  return Store(Search(h, 0, &job), job, scan, dct);
+}
+
+void h264_psy_trellis_init(h264_t* h, bool both_transforms) {
+  alignas(32) static constexpr uint8_t kBlack[16 * FDEC_STRIDE] = {};
+  h264_mb_pic_t& pic = h->mb.pic;
+  if (both_transforms || h->mb.b_transform_8x8)
+    h->dctf.sub16x16_dct8(pic.fenc_dct8, pic.p_fenc[0], kBlack);
+  if (both_transforms || !h->mb.b_transform_8x8)
+    h->dctf.sub16x16_dct(pic.fenc_dct4, pic.p_fenc[0], kBlack);
 }
 
 }  // namespace OrvanRTC

@@ -36,11 +36,16 @@ inline constexpr int kCodedBlockPatternChroma = 77;
 inline constexpr int kTransformSize8x8Flag = 399;
 
 // Of residual blocks, by category.
-inline constexpr uint16_t kCodedBlockFlag[5] = {85, 89, 93, 97, 101};
-inline constexpr uint16_t kSignificant[6] = {105, 120, 134, 149, 152, 402};
-inline constexpr uint16_t kLast[6] = {166, 181, 195, 210, 213, 417};
-inline constexpr uint16_t kLevel[6] = {227, 237, 247, 257, 266, 426};
-inline constexpr uint8_t kCoefficients[6] = {16, 15, 16, 4, 15, 64};
+inline constexpr uint16_t kCodedBlockFlag[H264_BLOCK_CATEGORIES] = {
+    85, 89, 93, 97, 101, 1012, 460, 464, 468, 1016, 472, 476, 480, 1020};
+inline constexpr uint16_t kSignificant[H264_BLOCK_CATEGORIES] = {105, 120, 134, 149, 152, 402, 484,
+                                                                 499, 513, 660, 528, 543, 557, 718};
+inline constexpr uint16_t kLast[H264_BLOCK_CATEGORIES] = {166, 181, 195, 210, 213, 417, 572,
+                                                          587, 601, 690, 616, 631, 645, 748};
+inline constexpr uint16_t kLevel[H264_BLOCK_CATEGORIES] = {227, 237, 247, 257, 266, 426,  952,
+                                                           962, 972, 708, 982, 992, 1002, 766};
+inline constexpr uint8_t kCoefficients[H264_BLOCK_CATEGORIES] = {16, 15, 16, 4,  15, 64, 16,
+                                                                 15, 16, 64, 16, 15, 16, 64};
 
 // In 8x8 blocks several positions share a context.
 inline constexpr uint8_t kSignificant8x8[63] = {
@@ -50,6 +55,31 @@ inline constexpr uint8_t kSignificant8x8[63] = {
 inline constexpr uint8_t kLast8x8[63] = {
     0, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2,
     3, 3, 3, 3, 3, 3, 3, 3, 4, 4, 4, 4, 4, 4, 4, 4, 5, 5, 5, 5, 6, 6, 6, 6, 7, 7, 7, 7, 8, 8, 8};
+// As in the eight DC of tall chroma. In all other blocks each has its own.
+inline constexpr uint8_t kContextsDc422[7] = {0, 0, 1, 1, 2, 2, 2};
+inline constexpr uint8_t kContextsInOrder[16] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14};
+
+// How the positions of a block are told.
+struct Positions {
+  Positions(int category, int chroma_format)
+      : count(kCoefficients[category]),
+        significant(kContextsInOrder),
+        last(kContextsInOrder),
+        most_above_one(category == DCT_CHROMA_DC ? 8 : 9) {
+    if (count == 64) {
+      significant = kSignificant8x8;
+      last = kLast8x8;
+    } else if (category == DCT_CHROMA_DC && chroma_format == CHROMA_422) {
+      count = 8;
+      significant = last = kContextsDc422;
+    }
+  }
+
+  int count;
+  const uint8_t* significant;  // contexts, from the first of the category on
+  const uint8_t* last;
+  int most_above_one;  // the last context of levels above one
+};
 
 // Which context a level takes follows from the levels before it: how many were 1 (states 0 to 3)
 // and, once there was a larger one, how many of those (4 to 7).
@@ -62,8 +92,9 @@ inline constexpr uint8_t kAfterAboveOne[8] = {4, 4, 4, 4, 5, 6, 7, 7};
 template <typename Coder>
 void WriteIntraType(h264_t* h, Coder* cb, const int (&ctx)[6]) {
   const h264_mb_t& mb = h->mb;
-  if (mb.i_type != I_16x16) return cb->Decide(ctx[0], 0);
+  if (mb.i_type == I_4x4 || mb.i_type == I_8x8) return cb->Decide(ctx[0], 0);
   cb->Decide(ctx[0], 1);
+  if (mb.i_type == I_PCM) return;  // The arithmetic code ends here.
   cb->EndBin();
   cb->Decide(ctx[1], mb.i_cbp_luma != 0);
   cb->Decide(ctx[2], mb.i_cbp_chroma != 0);
@@ -171,7 +202,7 @@ void WriteIntraModes(h264_t* h, Coder* cb) {
       WriteIntraMode(cb, h264_mb_predict_intra4x4_mode(h, block), h264_mb_pred_mode4x4_fix(mode));
     }
   }
-  WriteChromaMode(h, cb);
+  if (mb.i_chroma_format != CHROMA_444) WriteChromaMode(h, cb);
 }
 
 // The reference of the partition that starts at 4x4 block idx.
@@ -371,10 +402,10 @@ void WriteQpDelta(const h264_t* h, Coder* cb) {
 template <typename Coder>
 void WriteLevels(h264_t* h, Coder* cb, int category, const int16_t* levels) {
   const int last = h->quantf.coeff_last[category](levels);
-  const int count = kCoefficients[category];
+  const Positions positions(category, h->mb.i_chroma_format);
+  const int count = positions.count;
   const int significant = kSignificant[category];
   const int last_flag = kLast[category];
-  const bool big = category == DCT_LUMA_8x8;
   int16_t found[64];
   int n = 0;
   for (int i = 0;; ++i) {
@@ -382,10 +413,10 @@ void WriteLevels(h264_t* h, Coder* cb, int category, const int16_t* levels) {
       found[n++] = levels[i];
       break;
     }
-    cb->Decide(significant + (big ? kSignificant8x8[i] : i), levels[i] != 0);
+    cb->Decide(significant + positions.significant[i], levels[i] != 0);
     if (!levels[i]) continue;
     found[n++] = levels[i];
-    cb->Decide(last_flag + (big ? kLast8x8[i] : i), i == last);
+    cb->Decide(last_flag + positions.last[i], i == last);
     if (i == last) break;
   }
 
@@ -400,7 +431,7 @@ void WriteLevels(h264_t* h, Coder* cb, int category, const int16_t* levels) {
     } else {
       constexpr int kPrefix = 15;
       cb->Decide(base + kLevelIsOne[state], 1);
-      const int ctx = base + kLevelAboveOne[state];
+      const int ctx = base + std::min<int>(kLevelAboveOne[state], positions.most_above_one);
       for (int i = std::min(size, kPrefix) - 2; i > 0; --i) cb->Decide(ctx, 1);
       if (size < kPrefix) {
         cb->Decide(ctx, 0);
@@ -436,37 +467,72 @@ void WriteDcBlock(h264_t* h, Coder* cb, int category, int block, int bit, const 
   if (flag) WriteLevels(h, cb, category, levels);
 }
 
+// With 4:4:4 a large block has a flag as well, as others may have levels where it has none. It
+// looks only at large neighbours.
 template <typename Coder>
-void WriteQuadrant(h264_t* h, Coder* cb, int i8) {
-  if (!(h->mb.i_cbp_luma & (1 << i8))) return;
-  if (h->mb.b_transform_8x8) return WriteLevels(h, cb, DCT_LUMA_8x8, h->dct.luma8x8[i8]);
-  for (int i = 4 * i8; i < 4 * i8 + 4; ++i) WriteBlock(h, cb, DCT_LUMA_4x4, i, h->dct.luma4x4[i]);
+void WriteLargeBlock444(h264_t* h, Coder* cb, int category, int i8) {
+  const h264_mb_t& mb = h->mb;
+  const uint8_t* const flag = &mb.cache.non_zero_count[h264_scan8[4 * i8]];
+  const auto counts = [&mb](uint8_t neighbour, bool outside, uint32_t bit, int xy, int type) {
+    if (!outside) return neighbour != 0;
+    if (!(mb.i_neighbour & bit)) return is_intra(mb.i_type);
+    return type == I_PCM || (mb.mb_transform_size[xy] && neighbour);
+  };
+  const int inc = counts(flag[-1], (i8 & 1) == 0, MB_LEFT, mb.i_mb_left_xy, mb.i_mb_type_left) +
+                  2 * counts(flag[-8], (i8 & 2) == 0, MB_TOP, mb.i_mb_top_xy, mb.i_mb_type_top);
+  cb->Decide(kCodedBlockFlag[category] + inc, *flag != 0);
+  if (*flag) WriteLevels(h, cb, category, h->dct.luma8x8[i8]);
+}
+
+// Of a plane that is coded like luma.
+template <typename Coder>
+void WriteQuadrant(h264_t* h, Coder* cb, int i8, int plane = 0) {
+  const h264_mb_t& mb = h->mb;
+  if (!(mb.i_cbp_luma & (1 << i8))) return;
+  const int block8x8 = 4 * plane + i8;
+  if (mb.b_transform_8x8) {
+    const int category = h264_plane_category(DCT_LUMA_8x8, plane);
+    if (mb.i_chroma_format == CHROMA_444) return WriteLargeBlock444(h, cb, category, block8x8);
+    return WriteLevels(h, cb, category, h->dct.luma8x8[block8x8]);
+  }
+  const int category = h264_plane_category(DCT_LUMA_4x4, plane);
+  for (int i = 4 * block8x8; i < 4 * block8x8 + 4; ++i)
+    WriteBlock(h, cb, category, i, h->dct.luma4x4[i]);
 }
 
 template <typename Coder>
-void WriteLuma(h264_t* h, Coder* cb) {
+void WriteLuma(h264_t* h, Coder* cb, int plane = 0) {
   const h264_mb_t& mb = h->mb;
   if (mb.i_type == I_16x16) {
-    WriteDcBlock(h, cb, DCT_LUMA_DC, LUMA_DC, H264_CBP_LUMA_DC, h->dct.luma16x16_dc);
-    for (int i = 0; mb.i_cbp_luma && i < 16; ++i)
-      WriteBlock(h, cb, DCT_LUMA_AC, i, h->dct.luma4x4[i] + 1);
+    WriteDcBlock(h, cb, h264_plane_category(DCT_LUMA_DC, plane), LUMA_DC + plane,
+                 H264_CBP_LUMA_DC << plane, h->dct.luma16x16_dc[plane]);
+    const int category = h264_plane_category(DCT_LUMA_AC, plane);
+    for (int i = 16 * plane; mb.i_cbp_luma && i < 16 * plane + 16; ++i)
+      WriteBlock(h, cb, category, i, h->dct.luma4x4[i] + 1);
   } else {
-    for (int i8 = 0; i8 < 4; ++i8) WriteQuadrant(h, cb, i8);
+    for (int i8 = 0; i8 < 4; ++i8) WriteQuadrant(h, cb, i8, plane);
   }
 }
 
 template <typename Coder>
 void WriteChroma(h264_t* h, Coder* cb) {
   const h264_mb_t& mb = h->mb;
+  if (mb.i_chroma_format == CHROMA_444) {
+    WriteLuma(h, cb, 1);
+    return WriteLuma(h, cb, 2);
+  }
   if (!mb.i_cbp_chroma) return;
   for (int plane = 0; plane < 2; ++plane) {
     WriteDcBlock(h, cb, DCT_CHROMA_DC, CHROMA_DC + plane, H264_CBP_CHROMA_DC << plane,
                  h->dct.chroma_dc[plane]);
   }
   if (mb.i_cbp_chroma != 2) return;
-  for (const int first : {16, 32}) {
-    for (int i = first; i < first + 4; ++i)
-      WriteBlock(h, cb, DCT_CHROMA_AC, i, h->dct.luma4x4[i] + 1);
+  const int blocks = 8 >> mb.chroma_v_shift;
+  for (int plane = 1; plane < 3; ++plane) {
+    for (int i = 0; i < blocks; ++i) {
+      const int block = h264_chroma_block(plane, i);
+      WriteBlock(h, cb, DCT_CHROMA_AC, block, h->dct.luma4x4[block] + 1);
+    }
   }
 }
 
@@ -474,6 +540,7 @@ void WriteChroma(h264_t* h, Coder* cb) {
 template <typename Coder>
 void WritePrediction(h264_t* h, Coder* cb) {
   WriteType(h, cb);
+  if (h->mb.i_type == I_PCM) return;
   if (is_intra(h->mb.i_type)) {
     WriteIntraModes(h, cb);
   } else {
@@ -486,7 +553,7 @@ void WriteTexture(h264_t* h, Coder* cb) {
   const h264_mb_t& mb = h->mb;
   if (mb.i_type != I_16x16) {
     WriteCodedLuma(h, cb);
-    WriteCodedChroma(h, cb);
+    if (mb.i_chroma_format != CHROMA_444) WriteCodedChroma(h, cb);
     if (!is_intra(mb.i_type) && mb.i_cbp_luma && h264_mb_transform_8x8_allowed(h))
       WriteTransformSize(h, cb);
   }

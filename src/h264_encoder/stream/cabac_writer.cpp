@@ -5,6 +5,7 @@
 
 #include "h264_encoder/stream/cabac_contexts.h"
 #include "h264_encoder/stream/cabac_syntax.h"
+#include "h264_encoder/stream/pcm.h"
 
 namespace OrvanRTC {
 namespace {
@@ -36,6 +37,13 @@ class Writer {
   h264_cabac_t* const cb_;
 };
 
+void Restart(h264_cabac_t* cb) {
+  cb->i_low = 0;
+  cb->i_range = 510;
+  cb->i_queue = -9;
+  cb->i_bytes_outstanding = 0;
+}
+
 }  // namespace
 
 void h264_cabac_context_init(h264_cabac_t* cb, int i_slice_type, int i_qp, int i_cabac_init_idc) {
@@ -49,10 +57,7 @@ void h264_cabac_context_init(h264_cabac_t* cb, int i_slice_type, int i_qp, int i
 }
 
 void h264_cabac_encode_init(h264_cabac_t* cb, uint8_t* start, uint8_t* end) {
-  cb->i_low = 0;
-  cb->i_range = 510;
-  cb->i_queue = -9;
-  cb->i_bytes_outstanding = 0;
+  Restart(cb);
   cb->p_start = cb->p = start;
   cb->p_end = end;
 }
@@ -83,9 +88,15 @@ void h264_macroblock_write_cabac(h264_t* h, h264_cabac_t* cb) {
   Writer writer(cb);
   const int start = h264_cabac_pos(cb);
   cabac::WritePrediction(h, &writer);
+  if (h->mb.i_type == I_PCM) h264_cabac_encode_flush(cb);
   const int prediction_end = h264_cabac_pos(cb);
   h->stat.frame.i_mv_bits += prediction_end - start;
-  cabac::WriteTexture(h, &writer);
+  if (h->mb.i_type == I_PCM) {
+    cb->p = h264_write_pcm_samples(h, cb->p);
+    Restart(cb);
+  } else {
+    cabac::WriteTexture(h, &writer);
+  }
   h->stat.frame.i_tex_bits += h264_cabac_pos(cb) - prediction_end;
 }
 

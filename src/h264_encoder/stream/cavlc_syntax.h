@@ -15,7 +15,7 @@
 
 namespace OrvanRTC::cavlc {
 
-inline constexpr int kChromaDcColumn = 4;
+inline int ChromaDcColumn(const h264_mb_t& mb) { return mb.i_chroma_format == CHROMA_422 ? 5 : 4; }
 // The column by how many coefficients the blocks around have.
 inline constexpr uint8_t kColumns[17] = {0, 0, 1, 1, 2, 2, 2, 2, 3, 3, 3, 3, 3, 3, 3, 3, 3};
 
@@ -52,8 +52,9 @@ template <typename Bits>
 void WriteZeros(Bits* s, const h264_run_level_t& found, int total, int positions) {
   if (total == positions) return;
   int zeros = found.last + 1 - total;
-  WriteCode(s, positions == 4 ? h264_total_zeros_dc420[total - 1][zeros]
-                              : h264_total_zeros_4x4[total - 1][zeros]);
+  WriteCode(s, positions == 4   ? h264_total_zeros_dc420[total - 1][zeros]
+               : positions == 8 ? h264_total_zeros_dc422[total - 1][zeros]
+                                : h264_total_zeros_4x4[total - 1][zeros]);
   auto mask = static_cast<uint32_t>(found.mask);
   for (int i = 1; i < total && zeros > 0; ++i) {
     const int here = std::bit_width(mask) - 1;
@@ -67,7 +68,8 @@ void WriteZeros(Bits* s, const h264_run_level_t& found, int total, int positions
 // Returns how many levels there are: at least one.
 template <typename Bits>
 int WriteLevels(const h264_t* h, Bits* s, int category, int column, const int16_t* levels) {
-  constexpr uint8_t kPositions[5] = {16, 15, 16, 4, 15};
+  constexpr uint8_t kPositions[H264_BLOCK_CATEGORIES] = {16, 15, 16, 4,  15, 0,  16,
+                                                         15, 16, 0,  16, 15, 16, 0};
   h264_run_level_t found;
   const int total = h->quantf.coeff_level_run[category](levels, &found);
   int ones = 0;
@@ -85,7 +87,8 @@ int WriteLevels(const h264_t* h, Bits* s, int category, int column, const int16_
     WriteLevel(s, suffix_size, nearer);
     suffix_size = NextSuffixSize(suffix_size, std::abs(level));
   }
-  WriteZeros(s, found, total, kPositions[category]);
+  const bool tall = category == DCT_CHROMA_DC && h->mb.i_chroma_format == CHROMA_422;
+  WriteZeros(s, found, total, tall ? 8 : kPositions[category]);
   return total;
 }
 
@@ -116,6 +119,7 @@ void WriteIntra(h264_t* h, Bits* s) {
   const h264_mb_t& mb = h->mb;
   constexpr uint32_t kFirstType[3] = {5, H264_B_8x8_NUMBER + 1, 0};
   const uint32_t first_type = kFirstType[h->sh.i_type];
+  if (mb.i_type == I_PCM) return s->Ue(first_type + 25);
   if (mb.i_type == I_16x16) {
     const int mode = h264_mb_pred_mode16x16_fix[mb.i_intra16x16_pred_mode];
     s->Ue(first_type + 1 +
@@ -128,7 +132,7 @@ void WriteIntra(h264_t* h, Bits* s) {
       WriteIntraMode(s, h264_mb_predict_intra4x4_mode(h, block), h264_mb_pred_mode4x4_fix(mode));
     }
   }
-  s->Ue(h264_mb_chroma_pred_mode_fix[mb.i_chroma_pred_mode]);
+  if (mb.i_chroma_format != CHROMA_444) s->Ue(h264_mb_chroma_pred_mode_fix[mb.i_chroma_pred_mode]);
 }
 
 template <typename Bits>
@@ -222,6 +226,14 @@ void WriteInter(h264_t* h, Bits* s) {
   }
 }
 
+// Which 8x8 blocks have levels, and what chroma has.
+template <typename Bits>
+void WriteCodedBlocks(const h264_mb_t& mb, Bits* s, bool intra) {
+  const int cbp = mb.i_cbp_chroma << 4 | mb.i_cbp_luma;
+  s->Ue(mb.i_chroma_format == CHROMA_444 ? h264_code_of_cbp_444[cbp][!intra]
+                                         : h264_code_of_cbp[cbp][!intra]);
+}
+
 template <typename Bits>
 void WriteQpDelta(h264_t* h, Bits* s) {
   constexpr int kQps = QP_MAX_SPEC + 1;
@@ -238,35 +250,46 @@ inline void SplitLargeBlock(h264_t* h, int i8) {
   if (*flags) h->zigzagf.interleave_8x8_cavlc(h->dct.luma4x4[4 * i8], h->dct.luma8x8[i8], flags);
 }
 
+// Of a plane that is coded like luma.
 template <typename Bits>
-void WriteQuadrant(h264_t* h, Bits* s, int i8) {
+void WriteQuadrant(h264_t* h, Bits* s, int i8, int plane = 0) {
   if (!(h->mb.i_cbp_luma & (1 << i8))) return;
-  for (int i = 4 * i8; i < 4 * i8 + 4; ++i)
+  const int first = 16 * plane + 4 * i8;
+  for (int i = first; i < first + 4; ++i)
     WriteBlock(h, s, DCT_LUMA_4x4, i, Column(h, i), h->dct.luma4x4[i]);
 }
 
 template <typename Bits>
-void WriteLuma(h264_t* h, Bits* s) {
+void WriteLuma(h264_t* h, Bits* s, int plane = 0) {
   const h264_mb_t& mb = h->mb;
+  const int first = 16 * plane;
   if (mb.i_type == I_16x16) {
-    WriteBlock(h, s, DCT_LUMA_DC, LUMA_DC, Column(h, 0), h->dct.luma16x16_dc);
-    for (int i = 0; mb.i_cbp_luma && i < 16; ++i)
+    WriteBlock(h, s, DCT_LUMA_DC, LUMA_DC + plane, Column(h, first), h->dct.luma16x16_dc[plane]);
+    for (int i = first; mb.i_cbp_luma && i < first + 16; ++i)
       WriteBlock(h, s, DCT_LUMA_AC, i, Column(h, i), h->dct.luma4x4[i] + 1);
     return;
   }
-  for (int i8 = 0; i8 < 4; ++i8) WriteQuadrant(h, s, i8);
+  for (int i8 = 0; i8 < 4; ++i8) WriteQuadrant(h, s, i8, plane);
 }
 
 template <typename Bits>
 void WriteChroma(h264_t* h, Bits* s) {
-  if (!h->mb.i_cbp_chroma) return;
-  for (int plane = 0; plane < 2; ++plane) {
-    WriteBlock(h, s, DCT_CHROMA_DC, CHROMA_DC + plane, kChromaDcColumn, h->dct.chroma_dc[plane]);
+  const h264_mb_t& mb = h->mb;
+  if (mb.i_chroma_format == CHROMA_444) {
+    WriteLuma(h, s, 1);
+    return WriteLuma(h, s, 2);
   }
-  if (h->mb.i_cbp_chroma != 2) return;
-  for (const int first : {16, 32}) {
-    for (int i = first; i < first + 4; ++i)
-      WriteBlock(h, s, DCT_CHROMA_AC, i, Column(h, i), h->dct.luma4x4[i] + 1);
+  if (!mb.i_cbp_chroma) return;
+  for (int plane = 0; plane < 2; ++plane) {
+    WriteBlock(h, s, DCT_CHROMA_DC, CHROMA_DC + plane, ChromaDcColumn(mb), h->dct.chroma_dc[plane]);
+  }
+  if (mb.i_cbp_chroma != 2) return;
+  const int blocks = 8 >> mb.chroma_v_shift;
+  for (int plane = 1; plane < 3; ++plane) {
+    for (int i = 0; i < blocks; ++i) {
+      const int block = h264_chroma_block(plane, i);
+      WriteBlock(h, s, DCT_CHROMA_AC, block, Column(h, block), h->dct.luma4x4[block] + 1);
+    }
   }
 }
 
@@ -286,13 +309,14 @@ void WriteTexture(h264_t* h, Bits* s) {
   const h264_mb_t& mb = h->mb;
   const bool intra = is_intra(mb.i_type);
   if (mb.i_type != I_16x16) {
-    s->Ue(h264_code_of_cbp[mb.i_cbp_chroma << 4 | mb.i_cbp_luma][!intra]);
+    WriteCodedBlocks(mb, s, intra);
     if (!intra && mb.i_cbp_luma && h264_mb_transform_8x8_allowed(h))
       s->Put(1, static_cast<uint32_t>(mb.b_transform_8x8));
   }
   if (mb.i_cbp_luma || mb.i_cbp_chroma || mb.i_type == I_16x16) {
     WriteQpDelta(h, s);
-    for (int i8 = 0; mb.b_transform_8x8 && i8 < 4; ++i8) SplitLargeBlock(h, i8);
+    const int large_blocks = mb.i_chroma_format == CHROMA_444 ? 12 : 4;
+    for (int i8 = 0; mb.b_transform_8x8 && i8 < large_blocks; ++i8) SplitLargeBlock(h, i8);
     WriteLuma(h, s);
     WriteChroma(h, s);
   }

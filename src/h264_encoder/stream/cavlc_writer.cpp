@@ -1,6 +1,7 @@
 #include "h264_encoder/stream/cavlc_writer.h"
 
 #include "h264_encoder/stream/cavlc_syntax.h"
+#include "h264_encoder/stream/pcm.h"
 
 namespace OrvanRTC {
 namespace {
@@ -19,13 +20,18 @@ class Writer {
 }  // namespace
 
 void h264_macroblock_write_cavlc(h264_t* h) {
-  const bs_t* const s = &h->out.bs;
-  Writer writer(&h->out.bs);
+  bs_t* const s = &h->out.bs;
+  Writer writer(s);
   const int start = bs_pos(s);
   cavlc::WritePrediction(h, &writer);
   const int prediction_end = bs_pos(s);
   h->stat.frame.i_mv_bits += prediction_end - start;
-  cavlc::WriteTexture(h, &writer);
+  if (h->mb.i_type == I_PCM) {
+    bs_align_0(s);
+    s->p = h264_write_pcm_samples(h, s->p);
+  } else {
+    cavlc::WriteTexture(h, &writer);
+  }
   h->stat.frame.i_tex_bits += bs_pos(s) - prediction_end;
 }
 

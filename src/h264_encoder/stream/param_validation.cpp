@@ -19,15 +19,17 @@ void Clamp(Value* value, Value lowest, Value highest) {
 
 void Flag(int32_t* flag) { *flag = *flag != 0; }
 
+// Every sample of chroma lies in the picture whole.
 bool SizeFits(const h264_param_t& param) {
-  const int csp = param.i_csp & H264_CSP_MASK;
+  const int format = h264_chroma_format_of(param.i_csp & H264_CSP_MASK);
+  const uint32_t columns = format == CHROMA_444 ? 1 : 2;
+  const uint32_t rows = format == CHROMA_420 ? 2 : 1;
   const h264_crop_rect_t& crop = param.crop_rect;
-  return param.i_width > 0 && param.i_width <= kMaxSize && param.i_height > 0 &&
-         param.i_height <= kMaxSize && csp >= H264_CSP_I420 && csp <= H264_CSP_NV21 &&
-         param.i_width % 2 == 0 && param.i_height % 2 == 0 &&
+  return format != 0 && param.i_width > 0 && param.i_width <= kMaxSize && param.i_height > 0 &&
+         param.i_height <= kMaxSize && param.i_width % columns == 0 && param.i_height % rows == 0 &&
          uint64_t{crop.i_left} + crop.i_right < static_cast<uint64_t>(param.i_width) &&
          uint64_t{crop.i_top} + crop.i_bottom < static_cast<uint64_t>(param.i_height) &&
-         (crop.i_left | crop.i_right | crop.i_top | crop.i_bottom) % 2 == 0;
+         (crop.i_left | crop.i_right) % columns == 0 && (crop.i_top | crop.i_bottom) % rows == 0;
 }
 
 // The settings of a widespread bad preset; a few of them alone are harmless.
@@ -57,7 +59,8 @@ bool MatricesFit(const h264_param_t& param) {
     return std::none_of(std::begin(list), std::end(list), [](int weight) { return weight == 0; });
   };
   return whole(param.cqm_4iy) && whole(param.cqm_4py) && whole(param.cqm_4ic) &&
-         whole(param.cqm_4pc) && whole(param.cqm_8iy) && whole(param.cqm_8py);
+         whole(param.cqm_4pc) && whole(param.cqm_8iy) && whole(param.cqm_8py) &&
+         whole(param.cqm_8ic) && whole(param.cqm_8pc);
 }
 
 bool IsLossless(const h264_param_t& param) {
@@ -152,7 +155,21 @@ void CorrectLookahead(h264_param_t* param) {
     param->analyse.i_weighted_pred = H264_WEIGHTP_FAKE;
 }
 
-void CorrectAnalysis(h264_param_t* param) {
+// Choices for the eye spend their bits on luma, so chroma gets finer steps to keep up. With 4:4:4
+// it has samples to spare.
+void BalanceChroma(h264_param_t* param) {
+  h264_param_analyse_t* const analyse = &param->analyse;
+  if (!analyse->b_psy) return;
+  const int csp = param->i_csp & H264_CSP_MASK;
+  if (csp == H264_CSP_I444 || csp == H264_CSP_YV24) analyse->i_chroma_qp_offset += 6;
+  const auto give = [analyse](bool active, float strength) {
+    if (active && strength > 0) analyse->i_chroma_qp_offset -= strength < 0.25f ? 1 : 2;
+  };
+  give(analyse->i_subpel_refine >= 6, analyse->f_psy_rd);
+  give(analyse->i_trellis != 0, analyse->f_psy_trellis);
+}
+
+void CorrectAnalysis(h264_param_t* param, int b_open) {
   h264_param_analyse_t* const analyse = &param->analyse;
   Clamp(&analyse->i_subpel_refine, 0, 11);
   Clamp(&analyse->i_luma_deadzone[0], 0, 32);
@@ -174,11 +191,14 @@ void CorrectAnalysis(h264_param_t* param) {
     analyse->intra &= ~H264_ANALYSE_I8x8;
   }
   Clamp(&analyse->i_trellis, 0, 2);
-  Clamp(&analyse->f_psy_rd, 0.0f, 10.0f);
   Flag(&analyse->b_psy);
+  Clamp(&analyse->f_psy_rd, 0.0f, 10.0f);
+  Clamp(&analyse->f_psy_trellis, 0.0f, 10.0f);
   // The QP of each macroblock is searched only where levels are, and where QPs vary at all.
   if (analyse->i_trellis < 2 || param->rc.i_aq_mode == H264_AQ_NONE)
     analyse->i_subpel_refine = std::min(analyse->i_subpel_refine, 9);
+  Clamp(&analyse->i_chroma_qp_offset, -32, 32);
+  if (b_open) BalanceChroma(param);
   Clamp(&analyse->i_chroma_qp_offset, -12, 12);
   Clamp(&analyse->i_noise_reduction, 0, 1 << 16);
   Clamp(&analyse->i_weighted_pred, H264_WEIGHTP_FAKE, 2);
@@ -305,7 +325,7 @@ int h264_validate_parameters(h264_t* h, int b_open) {
   Clamp(&param.i_cabac_init_idc, 0, 2);
   if (param.i_cqm_preset < H264_CQM_FLAT || param.i_cqm_preset > H264_CQM_CUSTOM)
     param.i_cqm_preset = H264_CQM_FLAT;
-  CorrectAnalysis(&param);
+  CorrectAnalysis(&param, b_open);
 
   for (int32_t* const flag :
        {&param.b_deterministic, &param.b_cpu_independent, &param.b_deblocking_filter,

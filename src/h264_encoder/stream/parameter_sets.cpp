@@ -42,8 +42,11 @@ const uint8_t h264_cqm_jvt8[2][64] = {
 namespace {
 
 constexpr int kProfileHigh = 100;
-constexpr int kProfileHigh444 = 244;     // the only one without loss
-constexpr uint32_t kHighRateFactor = 5;  // quarters, against the rates of the table
+constexpr int kProfileHigh422 = 122;
+constexpr int kProfileHigh444 = 244;  // the only one without loss
+
+// In quarters, against the rates of the table.
+uint32_t RateFactor(int profile) { return profile >= kProfileHigh422 ? 16 : 5; }
 
 // Table E-1.
 constexpr uint8_t kAspectRatios[17][2] = {
@@ -73,16 +76,19 @@ void InitVui(h264_vui_t* vui, const h264_param_t* param) {
   vui->b_overscan_info = param->vui.i_overscan == 2;
 
   vui->i_vidformat = ValueOr(param->vui.i_vidformat, 5, 5);
-  vui->b_fullrange = ValueOr(param->vui.b_fullrange, 1, 0);
+  const bool rgb = h264_is_rgb(param->i_csp & H264_CSP_MASK);
+  vui->b_fullrange = ValueOr(param->vui.b_fullrange, 1, rgb);
   vui->i_colorprim = ValueOr(param->vui.i_colorprim, 9, 2);
   vui->i_transfer = ValueOr(param->vui.i_transfer, 15, 2);
-  vui->i_colmatrix = ValueOr(param->vui.i_colmatrix, 10, 2);
+  vui->i_colmatrix = ValueOr(param->vui.i_colmatrix, 10, rgb ? 0 : 2);
   vui->b_color_description_present =
       vui->i_colorprim != 2 || vui->i_transfer != 2 || vui->i_colmatrix != 2;
   vui->b_signal_type_present =
       vui->i_vidformat != 5 || vui->b_fullrange || vui->b_color_description_present;
 
-  vui->b_chroma_loc_info_present = param->vui.i_chroma_loc > 0 && param->vui.i_chroma_loc <= 5;
+  vui->b_chroma_loc_info_present =
+      param->vui.i_chroma_loc > 0 && param->vui.i_chroma_loc <= 5 &&
+      h264_chroma_format_of(param->i_csp & H264_CSP_MASK) == CHROMA_420;
   vui->i_chroma_loc_top = vui->i_chroma_loc_bottom = param->vui.i_chroma_loc;
 
   vui->b_timing_info_present = param->i_timebase_num > 0 && param->i_timebase_den > 0;
@@ -106,13 +112,14 @@ void InitScaling(h264_pps_t* pps, const h264_param_t* param) {
   std::fill_n(pps->scaling8[0], sizeof(pps->scaling8), uint8_t{kFlat});
   if (param->i_cqm_preset == H264_CQM_JVT) {
     for (int list = 0; list < 4; ++list) SetList<4>(h264_cqm_jvt4[list % 2], pps->scaling4[list]);
-    for (int list = 0; list < 2; ++list) SetList<8>(h264_cqm_jvt8[list], pps->scaling8[list]);
+    for (int list = 0; list < 4; ++list) SetList<8>(h264_cqm_jvt8[list % 2], pps->scaling8[list]);
   } else if (param->i_cqm_preset == H264_CQM_CUSTOM) {
     const uint8_t* const lists[4] = {param->cqm_4iy, param->cqm_4py, param->cqm_4ic,
                                      param->cqm_4pc};
     for (int list = 0; list < 4; ++list) SetList<4>(lists[list], pps->scaling4[list]);
-    SetList<8>(param->cqm_8iy, pps->scaling8[0]);
-    SetList<8>(param->cqm_8py, pps->scaling8[1]);
+    const uint8_t* const lists8[4] = {param->cqm_8iy, param->cqm_8py, param->cqm_8ic,
+                                      param->cqm_8pc};
+    for (int list = 0; list < 4; ++list) SetList<8>(lists8[list], pps->scaling8[list]);
   }
 }
 
@@ -126,7 +133,7 @@ void WriteList(bs_t* s, const uint8_t* list, const uint8_t* scan, int size) {
   }
 }
 
-void WriteScaling(bs_t* s, const h264_pps_t& pps) {
+void WriteScaling(bs_t* s, const h264_pps_t& pps, int chroma_format) {
   // U and V share a list: the second one is left out, which repeats the first.
   WriteList(s, pps.scaling4[CQM_4IY], h264_zigzag_scan4, 16);
   WriteList(s, pps.scaling4[CQM_4IC], h264_zigzag_scan4, 16);
@@ -135,7 +142,9 @@ void WriteScaling(bs_t* s, const h264_pps_t& pps) {
   WriteList(s, pps.scaling4[CQM_4PC], h264_zigzag_scan4, 16);
   bs_write1(s, 0);
   if (!pps.b_transform_8x8_mode) return;
-  for (const uint8_t(&list)[64] : pps.scaling8) WriteList(s, list, h264_zigzag_scan8, 64);
+  const int lists8 = chroma_format == CHROMA_444 ? 4 : 2;
+  for (int list = 0; list < lists8; ++list) WriteList(s, pps.scaling8[list], h264_zigzag_scan8, 64);
+  if (lists8 == 4) bs_write(s, 2, 0);  // V, intra and inter
 }
 
 void WriteHrd(bs_t* s, const h264_hrd_t& hrd) {
@@ -220,14 +229,17 @@ void h264_sps_init(h264_sps_t* sps, int i_id, const h264_param_t* param) {
   sps->i_id = i_id;
   sps->i_mb_width = (param->i_width + 15) / 16;
   sps->i_mb_height = (param->i_height + 15) / 16;
-  sps->i_chroma_format_idc = 1;
+  sps->i_chroma_format_idc = h264_chroma_format_of(param->i_csp & H264_CSP_MASK);
   const bool lossless = param->rc.i_rc_method == H264_RC_CQP && param->rc.i_qp_constant == 0;
-  sps->i_profile_idc = lossless ? kProfileHigh444 : kProfileHigh;
+  sps->i_profile_idc = lossless || sps->i_chroma_format_idc == CHROMA_444 ? kProfileHigh444
+                       : sps->i_chroma_format_idc == CHROMA_422           ? kProfileHigh422
+                                                                          : kProfileHigh;
   sps->b_qpprime_y_zero_transform_bypass = lossless;
   sps->i_level_idc = param->i_level_idc;
 
   // The usages may change their interval while they run, and go on without a new sequence.
   const bool all_intra = param->i_keyint_max == 1 && param->i_usage == 0;
+  sps->b_constraint_set3 = all_intra && sps->i_profile_idc > kProfileHigh;
   sps->vui.i_num_reorder_frames = param->i_bframe == 0 ? 0 : param->i_bframe_pyramid ? 2 : 1;
   const int wanted = std::max({param->i_frame_reference, param->i_dpb_size,
                                1 + sps->vui.i_num_reorder_frames, param->i_bframe_pyramid ? 4 : 1});
@@ -301,7 +313,8 @@ void h264_sps_write(bs_t* s, const h264_sps_t* sps) {
   bs_write_ue(s, sps->i_id);
 
   bs_write_ue(s, sps->i_chroma_format_idc);
-  bs_write_ue(s, 0);  // 8 bits of luma, as of chroma
+  if (sps->i_chroma_format_idc == CHROMA_444) bs_write1(s, 0);  // no separate planes
+  bs_write_ue(s, 0);                                            // 8 bits of luma, as of chroma
   bs_write_ue(s, 0);
   bs_write1(s, sps->b_qpprime_y_zero_transform_bypass);
   bs_write1(s, 0);  // no scaling matrix
@@ -318,10 +331,12 @@ void h264_sps_write(bs_t* s, const h264_sps_t* sps) {
 
   bs_write1(s, sps->b_crop);
   if (sps->b_crop) {  // in chroma samples
-    bs_write_ue(s, sps->crop.i_left / 2);
-    bs_write_ue(s, sps->crop.i_right / 2);
-    bs_write_ue(s, sps->crop.i_top / 2);
-    bs_write_ue(s, sps->crop.i_bottom / 2);
+    const int columns = sps->i_chroma_format_idc == CHROMA_444 ? 1 : 2;
+    const int rows = sps->i_chroma_format_idc == CHROMA_420 ? 2 : 1;
+    bs_write_ue(s, sps->crop.i_left / columns);
+    bs_write_ue(s, sps->crop.i_right / columns);
+    bs_write_ue(s, sps->crop.i_top / rows);
+    bs_write_ue(s, sps->crop.i_bottom / rows);
   }
   bs_write1(s, sps->b_vui);
   if (sps->b_vui) WriteVui(s, sps->vui);
@@ -348,7 +363,7 @@ void h264_pps_write(bs_t* s, const h264_sps_t* sps, const h264_pps_t* pps) {
   if (pps->b_transform_8x8_mode || matrices) {
     bs_write1(s, pps->b_transform_8x8_mode);
     bs_write1(s, matrices);
-    if (matrices) WriteScaling(s, *pps);
+    if (matrices) WriteScaling(s, *pps, sps->i_chroma_format_idc);
     bs_write_se(s, pps->i_chroma_qp_index_offset);
   }
   bs_rbsp_trailing(s);
@@ -364,8 +379,9 @@ int h264_validate_levels(const h264_t* h) {
   const auto height = static_cast<uint64_t>(h->sps.i_mb_height);
   const uint64_t mbs = width * height;
   const uint64_t longest = std::max(width, height);
-  const uint64_t max_rate = uint64_t{level->i_max_br} * kHighRateFactor / 4;
-  const uint64_t max_buffer = uint64_t{level->i_max_cpb} * kHighRateFactor / 4;
+  const uint32_t rate_factor = RateFactor(h->sps.i_profile_idc);
+  const uint64_t max_rate = uint64_t{level->i_max_br} * rate_factor / 4;
+  const uint64_t max_buffer = uint64_t{level->i_max_cpb} * rate_factor / 4;
   const h264_param_t& param = h->param;
   const bool fits =
       mbs <= level->i_max_fs && longest * longest <= 8 * uint64_t{level->i_max_fs} &&

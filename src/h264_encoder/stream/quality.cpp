@@ -22,14 +22,20 @@ void MeasurePsnr(const h264_t* h, h264_image_properties_t* prop) {
   const h264_frame_t* const fdec = h->fdec;
   const int width = h->param.i_width;
   const int height = h->param.i_height;
+  const int chroma_height = height >> h->mb.chroma_v_shift;
   uint64_t ssd[3];
-  ssd[0] = h264_pixel_ssd_wxh(&h->pixf, fenc->plane[0], fenc->i_stride[0], fdec->plane[0],
-                              fdec->i_stride[0], width, height);
-  h264_pixel_ssd_nv12(&h->pixf, fenc->plane[1], fenc->i_stride[1], fdec->plane[1],
-                      fdec->i_stride[1], width / 2, height / 2, &ssd[1], &ssd[2]);
+  for (int i = 0; i < h264_luma_planes(h); ++i) {
+    ssd[i] = h264_pixel_ssd_wxh(&h->pixf, fenc->plane[i], fenc->i_stride[i], fdec->plane[i],
+                                fdec->i_stride[i], width, height);
+  }
+  if (fdec->i_plane == 2) {
+    h264_pixel_ssd_nv12(&h->pixf, fenc->plane[1], fenc->i_stride[1], fdec->plane[1],
+                        fdec->i_stride[1], width / 2, chroma_height, &ssd[1], &ssd[2]);
+  }
   const uint64_t luma = uint64_t{1} * width * height;
-  for (int i = 0; i < 3; ++i) prop->f_psnr[i] = Psnr(ssd[i], i ? luma / 4 : luma);
-  prop->f_psnr_avg = Psnr(ssd[0] + ssd[1] + ssd[2], luma * 3 / 2);
+  const uint64_t chroma = uint64_t{1} * (width >> h->mb.chroma_h_shift) * chroma_height;
+  for (int i = 0; i < 3; ++i) prop->f_psnr[i] = Psnr(ssd[i], i ? chroma : luma);
+  prop->f_psnr_avg = Psnr(ssd[0] + ssd[1] + ssd[2], luma + 2 * chroma);
 }
 
 // Of 8x8 windows, each four samples beside the last; the outermost samples don't count.
@@ -73,12 +79,18 @@ void h264_frame_dump(const h264_t* h) {
   const h264_frame_t* const fdec = h->fdec;
   const int width = h->param.i_width;
   const int height = h->param.i_height;
-  std::vector<uint8_t> picture(size_t{3} * width * height / 2);
-  uint8_t* const u = picture.data() + size_t{1} * width * height;
-  uint8_t* const v = u + size_t{1} * width * height / 4;
-  h->mc.plane_copy(picture.data(), width, fdec->plane[0], fdec->i_stride[0], width, height);
-  h->mc.plane_copy_deinterleave(u, width / 2, v, width / 2, fdec->plane[1], fdec->i_stride[1],
-                                width / 2, height / 2);
+  const int chroma_width = width >> h->mb.chroma_h_shift;
+  const int chroma_height = height >> h->mb.chroma_v_shift;
+  const size_t luma = size_t{1} * width * height;
+  const size_t chroma = size_t{1} * chroma_width * chroma_height;
+  std::vector<uint8_t> picture(luma + 2 * chroma);
+  uint8_t* const planes[3] = {picture.data(), &picture[luma], &picture[luma + chroma]};
+  for (int i = 0; i < h264_luma_planes(h); ++i)
+    h->mc.plane_copy(planes[i], width, fdec->plane[i], fdec->i_stride[i], width, height);
+  if (fdec->i_plane == 2) {
+    h->mc.plane_copy_deinterleave(planes[1], chroma_width, planes[2], chroma_width, fdec->plane[1],
+                                  fdec->i_stride[1], chroma_width, chroma_height);
+  }
   auto place = static_cast<off_t>(picture.size()) * fdec->i_frame;
   for (size_t written = 0; written < picture.size();) {
     const ssize_t count =

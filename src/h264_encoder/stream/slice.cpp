@@ -20,7 +20,9 @@ namespace OrvanRTC {
 namespace {
 
 // More than any macroblock takes.
-constexpr size_t kMacroblockBytes = 2500;
+size_t MacroblockBytes(const h264_t* h) {
+  return h->mb.i_chroma_format == CHROMA_420 ? 2500 : 5000;
+}
 
 // What a row changes in the encoder, to code it again.
 struct Checkpoint {
@@ -87,13 +89,13 @@ void DeblockRow(h264_t* h, int mb_y) {
       .alpha_c0_offset = h->sh.i_alpha_c0_offset,
       .beta_offset = h->sh.i_beta_offset,
       .chroma_qp_index_offset = h->pps.i_chroma_qp_index_offset,
-      .chroma_format = 1,
+      .chroma_format = h->mb.i_chroma_format,
       .chroma_qp_table = h->chroma_qp_table,
   };
   const h264_frame_t* const fdec = h->fdec;
   const h264_deblock_frame_t frame = {
-      .plane = {fdec->plane[0], fdec->plane[1], nullptr},
-      .stride = {fdec->i_stride[0], fdec->i_stride[1], 0},
+      .plane = {fdec->plane[0], fdec->plane[1], fdec->plane[2]},
+      .stride = {fdec->i_stride[0], fdec->i_stride[1], fdec->i_stride[2]},
       .mb_width = h->mb.i_mb_width,
       .mb_stride = h->mb.i_mb_stride,
       .type = h->mb.type,
@@ -114,10 +116,12 @@ void FilterRow(h264_t* h, int mb_y) {
   const bool last = mb_y == h->mb.i_mb_height - 1;
   h264_frame_expand_border(h, fdec, mb_y);
   h264_filter_frame_t planes = {};
-  std::copy_n(fdec->filtered, 4, planes.plane[0].filtered);
-  planes.plane[0].stride = fdec->i_stride[0];
-  planes.plane[0].width = fdec->i_width[0];
-  planes.planes = 1;
+  planes.planes = h264_luma_planes(h);
+  for (int i = 0; i < planes.planes; ++i) {
+    std::copy_n(i ? fdec->filtered_chroma[i - 1] : fdec->filtered, 4, planes.plane[i].filtered);
+    planes.plane[i].stride = fdec->i_stride[i];
+    planes.plane[i].width = fdec->i_width[i];
+  }
   planes.lines = fdec->i_lines[0];
   planes.integral = fdec->integral[0];
   planes.integral_4x4 = fdec->integral[1] != nullptr;
@@ -284,7 +288,7 @@ void PictureWriter::CodeMacroblock(int xy) {
 
 int PictureWriter::WriteSlice(int slice, int first) {
   const int width = h_->mb.i_mb_width;
-  const size_t row_bytes = kMacroblockBytes * width;
+  const size_t row_bytes = MacroblockBytes(h_) * width;
   if (h264_bitstream_check_buffer(h_, row_bytes) < 0) return -1;
   h264_nal_start(h_, h_->i_nal_type, h_->i_nal_ref_idc);
   StartSlice(h_, slice, first);
@@ -394,9 +398,10 @@ int h264_encoder_frame_end(h264_t* h, h264_nal_t** pp_nal, int* pi_nal, h264_pic
   pic_out->opaque = fenc->opaque;
   pic_out->prop = {};
   pic_out->img = {};
-  pic_out->img.i_csp = H264_CSP_NV12;
-  pic_out->img.i_plane = 2;
-  for (int i = 0; i < 2; ++i) {
+  constexpr int32_t kLayouts[3] = {H264_CSP_NV12, H264_CSP_NV16, H264_CSP_I444};
+  pic_out->img.i_csp = kLayouts[h->mb.i_chroma_format - CHROMA_420];
+  pic_out->img.i_plane = fdec->i_plane;
+  for (int i = 0; i < fdec->i_plane; ++i) {
     pic_out->img.i_stride[i] = fdec->i_stride[i];
     pic_out->img.plane[i] = fdec->plane[i];
   }

@@ -124,7 +124,7 @@ double Cost(h264_t* h, const int16_t (&dct)[16], const int16_t (&levels)[16], in
     }
     size = counter.size();
   } else if (any) {
-    CabacCounter counter(h->cabac);
+    CabacCounter counter(h);
     cabac::WriteLevels(h, &counter, DCT_LUMA_4x4, scanned);
     size = counter.size();
   }

@@ -1,0 +1,231 @@
+// Pictures whose chroma has more samples than in a call: 4:2:2, 4:4:4 and RGB.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <functional>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "h264_encoder/control/encoder.h"
+#include "tools/h264_judge/decoder.h"
+#include "tools/h264_judge/trial.h"
+
+namespace OrvanRTC {
+namespace {
+
+constexpr int kWidth = 76;
+constexpr int kHeight = 52;
+
+h264_param_t Record(int csp) {
+  h264_param_t param;
+  h264_param_default(&param);
+  param.i_width = kWidth;
+  param.i_height = kHeight;
+  param.i_csp = csp;
+  param.i_fps_num = 15;
+  param.b_vfr_input = 0;
+  param.b_full_recon = 1;
+  param.i_frame_reference = 1;
+  param.i_bframe = 0;
+  param.i_bframe_adaptive = 0;
+  param.i_scenecut_threshold = 0;
+  param.analyse.i_subpel_refine = 2;
+  param.analyse.i_trellis = 0;
+  param.analyse.i_weighted_pred = 1;
+  param.rc.i_rc_method = H264_RC_CQP;
+  param.rc.i_qp_constant = 26;
+  param.rc.i_lookahead = 0;
+  param.rc.b_mb_tree = 0;
+  return param;
+}
+
+// Chroma moves like luma and has as much detail.
+DrawnPicture Draw(const std::string& clip, int csp, int i) {
+  const int format = h264_chroma_format_of(csp);
+  DrawnPicture picture(kWidth, kHeight, format != CHROMA_444, format == CHROMA_420);
+  picture.plane[0] = DrawnClip(clip, kWidth, kHeight).Draw(i).plane[0];
+  const DrawnClip chroma(clip, picture.ChromaWidth(), picture.ChromaHeight());
+  for (int plane = 1; plane < 3; ++plane)
+    picture.plane[plane] = chroma.Draw(i + 3 * plane).plane[0];
+  return picture;
+}
+
+struct Result {
+  std::vector<uint8_t> stream;
+  h264_stat_t stat;
+};
+
+// Every picture has to be shown as the encoder believes, and without loss as it was.
+Result CodeAndCompare(const h264_param_t& param, const std::string& clip, int pictures) {
+  Result result = {};
+  h264_t* const h = h264_encoder_open(param);
+  EXPECT_NE(h, nullptr);
+  if (!h) return result;
+  H264Decoder decoder(true);
+  std::map<int64_t, DrawnPicture> expected;
+  int shown = 0;
+  const auto show = [&](std::span<const uint8_t> unit) {
+    DrawnPicture picture;
+    if (!decoder.Decode(unit, &picture)) return false;
+    EXPECT_TRUE(picture == expected[shown]) << "picture " << shown;
+    ++shown;
+    return true;
+  };
+  for (int i = 0;; ++i) {
+    DrawnPicture source = Draw(clip, param.i_csp, i);
+    h264_picture_t picture = {};
+    picture.i_pts = i;
+    picture.img.i_csp = param.i_csp;
+    for (int k = 0; k < 3; ++k) {
+      picture.img.plane[k] = source.plane[k].data();
+      picture.img.i_stride[k] = k ? source.ChromaWidth() : kWidth;
+    }
+    h264_nal_t* nal;
+    int nals;
+    h264_picture_t out = {};
+    const int size = h264_encoder_encode(h, &nal, &nals, i < pictures ? &picture : nullptr, &out);
+    EXPECT_GE(size, 0);
+    if (size <= 0 && i >= pictures) break;
+    if (size <= 0) continue;
+    expected[out.i_pts] = Reconstruction({.enc = h, .pic = {}});
+    if (h->mb.b_lossless) {
+      EXPECT_TRUE(expected[out.i_pts] == source) << "picture " << i;
+    }
+    result.stream.insert(result.stream.end(), nal->p_payload, nal->p_payload + size);
+    show({nal->p_payload, static_cast<size_t>(size)});
+  }
+  while (show({})) {
+  }
+  EXPECT_EQ(shown, pictures);
+  result.stat = h->stat;
+  h264_encoder_close(h);
+  return result;
+}
+
+TEST(H264ChromaFormats, CodeWhatADecoderShows) {
+  const struct {
+    std::string name;
+    std::function<void(h264_param_t*)> change;
+  } kCases[] = {
+      {"as it is", [](h264_param_t*) {}},
+      {"fine", [](h264_param_t* p) { p->rc.i_qp_constant = 10; }},
+      {"coarse", [](h264_param_t* p) { p->rc.i_qp_constant = 40; }},
+      {"no 8x8 transform", [](h264_param_t* p) { p->analyse.b_transform_8x8 = 0; }},
+      {"no loss", [](h264_param_t* p) { p->rc.i_qp_constant = 0; }},
+      {"chroma counts", [](h264_param_t* p) { p->analyse.i_subpel_refine = 5; }},
+      {"measured",
+       [](h264_param_t* p) {
+         p->analyse.i_subpel_refine = 9;
+         p->analyse.i_trellis = 2;
+       }},
+      {"B pictures", [](h264_param_t* p) { p->i_bframe = 2; }},
+      {"weights of the standard", [](h264_param_t* p) { p->i_cqm_preset = H264_CQM_JVT; }},
+      {"denoised", [](h264_param_t* p) { p->analyse.i_noise_reduction = 800; }},
+  };
+  for (const int csp : {H264_CSP_I422, H264_CSP_I444}) {
+    for (const char* const clip : {"fade", "noise"}) {
+      for (const int cabac : {0, 1}) {
+        for (const auto& c : kCases) {
+          SCOPED_TRACE(c.name + ", " + clip + ", colour space " + std::to_string(csp) +
+                       ", arithmetic coding " + std::to_string(cabac));
+          h264_param_t param = Record(csp);
+          param.b_cabac = cabac;
+          c.change(&param);
+          CodeAndCompare(param, clip, 12);
+        }
+      }
+    }
+  }
+}
+
+// One picture, given as planes whose rows have these bytes.
+struct Layout {
+  int csp;
+  std::vector<std::vector<uint8_t>> planes;
+  std::vector<int> row_bytes;
+};
+
+std::vector<uint8_t> CodeOne(Layout layout) {
+  h264_t* const h = h264_encoder_open(Record(layout.csp & H264_CSP_MASK));
+  h264_picture_t picture = {};
+  picture.img.i_csp = layout.csp;
+  for (size_t i = 0; i < layout.planes.size(); ++i) {
+    picture.img.plane[i] = layout.planes[i].data();
+    picture.img.i_stride[i] = layout.row_bytes[i];
+  }
+  h264_nal_t* nal;
+  int nals;
+  h264_picture_t out;
+  const int size = h264_encoder_encode(h, &nal, &nals, &picture, &out);
+  std::vector<uint8_t> unit;
+  if (size > 0) unit.assign(nal->p_payload, nal->p_payload + size);
+  h264_encoder_close(h);
+  return unit;
+}
+
+Layout UpsideDown(Layout layout) {
+  layout.csp |= H264_CSP_VFLIP;
+  for (size_t i = 0; i < layout.planes.size(); ++i) {
+    std::vector<uint8_t>& plane = layout.planes[i];
+    const auto row = static_cast<size_t>(layout.row_bytes[i]);
+    for (size_t top = 0, bottom = plane.size() - row; top < bottom; top += row, bottom -= row)
+      std::swap_ranges(&plane[top], &plane[top] + row, &plane[bottom]);
+  }
+  return layout;
+}
+
+// Takes a sample of each plane in turn.
+std::vector<uint8_t> Interleave(const std::vector<std::vector<uint8_t>>& planes) {
+  std::vector<uint8_t> all;
+  for (size_t i = 0; i < planes[0].size(); ++i) {
+    for (const std::vector<uint8_t>& plane : planes) all.push_back(plane[i]);
+  }
+  return all;
+}
+
+// The same picture in another layout gives the same bytes.
+TEST(H264ChromaFormats, TakePicturesInEveryLayout) {
+  const DrawnPicture tall = Draw("pan", H264_CSP_I422, 0);
+  const auto& [y, u, v] = tall.plane;
+  constexpr int kHalf = kWidth / 2;
+  const Layout i422 = {H264_CSP_I422, {y, u, v}, {kWidth, kHalf, kHalf}};
+  const Layout nv16 = {H264_CSP_NV16, {y, Interleave({u, v})}, {kWidth, kWidth}};
+  const std::vector<uint8_t> expected422 = CodeOne(i422);
+  EXPECT_TRUE(CodeOne({H264_CSP_YV16, {y, v, u}, {kWidth, kHalf, kHalf}}) == expected422);
+  EXPECT_TRUE(CodeOne(nv16) == expected422);
+  EXPECT_TRUE(CodeOne(UpsideDown(i422)) == expected422);
+  EXPECT_TRUE(CodeOne(UpsideDown(nv16)) == expected422);
+
+  const DrawnPicture full = Draw("pan", H264_CSP_I444, 0);
+  const auto& [green, blue, red] = full.plane;
+  const std::vector<uint8_t> none(green.size());
+  const Layout i444 = {H264_CSP_I444, {green, blue, red}, {kWidth, kWidth, kWidth}};
+  const std::vector<uint8_t> expected444 = CodeOne(i444);
+  EXPECT_TRUE(CodeOne({H264_CSP_YV24, {green, red, blue}, {kWidth, kWidth, kWidth}}) ==
+              expected444);
+  EXPECT_TRUE(CodeOne(UpsideDown(i444)) == expected444);
+
+  const Layout bgr = {H264_CSP_BGR, {Interleave({blue, green, red})}, {3 * kWidth}};
+  const Layout bgra = {H264_CSP_BGRA, {Interleave({blue, green, red, none})}, {4 * kWidth}};
+  const Layout rgb = {H264_CSP_RGB, {Interleave({red, green, blue})}, {3 * kWidth}};
+  const std::vector<uint8_t> expected_rgb = CodeOne(bgr);
+  EXPECT_TRUE(CodeOne(bgra) == expected_rgb);
+  EXPECT_TRUE(CodeOne(rgb) == expected_rgb);
+  EXPECT_TRUE(CodeOne(UpsideDown(rgb)) == expected_rgb);
+  // The decoder says green, blue and red.
+  DrawnPicture shown;
+  ASSERT_TRUE(H264Decoder().Decode(expected_rgb, &shown));
+  EXPECT_GT(LumaPsnr(shown, full), 30);
+  std::swap(shown.plane[0], shown.plane[2]);
+  DrawnPicture last = full;
+  std::swap(last.plane[0], last.plane[2]);
+  EXPECT_GT(LumaPsnr(shown, last), 30);
+
+  Layout narrow = bgra;
+  narrow.row_bytes[0] = 3 * kWidth;
+  EXPECT_TRUE(CodeOne(narrow).empty());
+}
+
+}  // namespace
+}  // namespace OrvanRTC
