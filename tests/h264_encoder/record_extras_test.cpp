@@ -1,6 +1,8 @@
 // What a parameter record asks for beside the pictures themselves: messages, units, figures, files.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstring>
 #include <filesystem>
@@ -86,6 +88,102 @@ TEST(H264RecordExtras, StereoArrangementsAreNamed) {
     }
     EXPECT_EQ(found, messages);
   }
+}
+
+// An ideal decoder by the standard's own rules, from nothing but what the stream says.
+TEST(H264RecordExtras, TheDecodersBufferIsDescribed) {
+  const struct {
+    int hrd, rate, buffer, bframes, refresh;
+    const char* clip;
+  } kCases[] = {{H264_NAL_HRD_VBR, 300, 150, 0, 0, "pan"},
+                {H264_NAL_HRD_CBR, 200, 100, 0, 0, "pan"},
+                {H264_NAL_HRD_CBR, 500, 300, 2, 0, "still"},
+                {H264_NAL_HRD_VBR, 200, 200, 0, 1, "pan"},
+                {H264_NAL_HRD_CBR, 200, 100, 0, 0, "noise"}};
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(std::string(c.clip) + " " + std::to_string(c.rate));
+    RecordTrial trial;
+    trial.clip = c.clip;
+    trial.pictures = 60;
+    trial.param.i_nal_hrd = c.hrd;
+    trial.param.i_keyint_max = 20;
+    trial.param.i_bframe = c.bframes;
+    trial.param.b_intra_refresh = c.refresh;
+    trial.param.rc.i_vbv_max_bitrate = c.rate;
+    trial.param.rc.i_vbv_buffer_size = c.buffer;
+    trial.param.rc.i_bitrate = c.hrd == H264_NAL_HRD_CBR ? c.rate : 200;
+    const std::vector<CodedPicture> coded = Code(trial);
+    ASSERT_EQ(coded.size(), 60u);
+    double key_removal = 0;
+    double last_arrival = 0;
+    double delay = 0;
+    double offset = 0;
+    const double rate = c.rate * 1000 / 64 * 64;  // as far as the stream can tell it
+    for (const CodedPicture& picture : coded) {
+      const bool first = &picture == &coded.front();
+      const std::vector<std::vector<uint8_t>> periods = picture.Messages(0);
+      const std::vector<std::vector<uint8_t>> timings = picture.Messages(1);
+      ASSERT_EQ(periods.size(), picture.out.b_keyframe ? 1u : 0u);
+      ASSERT_EQ(timings.size(), 1u);
+      // Lengths as the encoder derives them; the decoder has shown that they are in the stream.
+      const int delay_bits =
+          2 + std::bit_width(static_cast<uint32_t>(9e4 * c.buffer / c.rate + 0.5));
+      const int removal_bits = std::bit_width(20u * 15u);
+      BitReader timing(timings[0]);
+      const double removal = key_removal + timing.Bits(removal_bits) / 30.0;
+      double removed = first ? 0 : removal;
+      if (!periods.empty()) {
+        BitReader period(periods[0]);
+        period.Ue();
+        delay = period.Bits(delay_bits) / 9e4;
+        offset = period.Bits(delay_bits) / 9e4;
+        EXPECT_NEAR(delay + offset, static_cast<double>(c.buffer) / c.rate, 1e-3);
+        if (first) removed = delay;
+        key_removal = removed;
+      }
+      const double earliest = removed - delay - (periods.empty() ? offset : 0);
+      const double arrival =
+          c.hrd == H264_NAL_HRD_CBR ? last_arrival : std::max(last_arrival, earliest);
+      last_arrival = (first ? 0 : arrival) + 8.0 * picture.bytes.size() / rate;
+      EXPECT_LE(last_arrival, removed + 1e-6);  // All of it is there when it is needed.
+      const h264_hrd_times_t& times = picture.out.hrd_timing;
+      EXPECT_NEAR(times.cpb_final_arrival_time, last_arrival, 1e-4);
+      EXPECT_NEAR(times.cpb_removal_time, removed, 1e-4);
+      EXPECT_GE(times.dpb_output_time, times.cpb_removal_time - 1e-9);
+      // What has arrived and isn't taken out yet fits into the buffer.
+      if (c.hrd == H264_NAL_HRD_CBR) {
+        EXPECT_GE(last_arrival + static_cast<double>(c.buffer) / c.rate, removed - 1e-3);
+      }
+    }
+  }
+}
+
+TEST(H264RecordExtras, FillerKeepsTheRate) {
+  for (const int limit : {0, 5, 40, 300}) {
+    RecordTrial trial;
+    trial.clip = "black";
+    trial.param.rc.b_filler = 1;
+    trial.param.i_slice_max_size = limit;
+    trial.pictures = 60;
+    size_t bytes = 0;
+    for (const CodedPicture& picture : Code(trial)) {
+      bytes += picture.bytes.size();
+      for (const CodedUnit& unit : picture.Of(NAL_FILLER)) {
+        EXPECT_TRUE(limit < 32 || unit.size <= static_cast<size_t>(limit));
+        EXPECT_EQ(unit.payload.back(), 0x80);
+      }
+    }
+    // 200 kbit/s for 4 s; the buffer of a second is never more than full.
+    EXPECT_GE(bytes, 75000u);
+    EXPECT_LE(bytes, 125000u);
+  }
+}
+
+TEST(H264RecordExtras, PictureStructureIsTold) {
+  RecordTrial trial;
+  trial.param.b_pic_struct = 1;
+  for (const CodedPicture& picture : Code(trial))
+    EXPECT_EQ(picture.Messages(1), std::vector({std::vector<uint8_t>{0x04}}));
 }
 
 TEST(H264RecordExtras, QualityIsThatOfThePicturesShown) {
@@ -228,6 +326,64 @@ TEST(H264RecordExtras, MatricesComeFromAFile) {
   h264_param_t param = TrialRecord();
   param.psz_cqm_file = testing::TempDir().c_str();  // a directory
   EXPECT_EQ(h264_encoder_open(param), nullptr);
+}
+
+// The caller knows that the left half of the picture stands still.
+TEST(H264RecordExtras, KnownMacroblocksAreNotSearched) {
+  static int released;
+  for (const int update : {0, 1}) {
+    released = 0;
+    const DrawnClip pan("pan", kRecordWidth, kRecordHeight);
+    const DrawnPicture still = pan.Draw(0);
+    std::vector<std::vector<uint8_t>> notes(8, std::vector<uint8_t>(28));
+    RecordTrial trial;
+    trial.pictures = 8;
+    trial.param.rc.i_rc_method = H264_RC_CQP;
+    trial.param.rc.i_qp_constant = 25;
+    trial.param.analyse.b_mb_info = 1;
+    trial.param.analyse.b_mb_info_update = update;
+    trial.film = [&](int i) {
+      DrawnPicture picture = pan.Draw(i);
+      for (int plane = 0; plane < 3; ++plane) {
+        const int width = kRecordWidth >> (plane > 0);
+        for (int y = 0; y < kRecordHeight >> (plane > 0); ++y) {
+          std::copy_n(still.plane[plane].begin() + y * width, 48 >> (plane > 0),
+                      picture.plane[plane].begin() + y * width);
+        }
+      }
+      return picture;
+    };
+    trial.prepare = [&](int i, h264_picture_t* picture) {
+      for (int mb = 0; mb < 28; ++mb) notes[i][mb] = i > 0 && mb % 7 < 3;
+      picture->prop.mb_info = notes[i].data();
+      picture->prop.mb_info_free = [](void*) { ++released; };
+      picture->i_qpplus1 = i == 5 ? 24 : 0;  // What was good enough isn't any more.
+    };
+    EXPECT_EQ(Code(trial).size(), 8u);
+    EXPECT_EQ(released, 8);
+    EXPECT_EQ(notes[4][0], 1);
+    EXPECT_EQ(notes[5][0], update ? 0 : 1);
+  }
+}
+
+TEST(H264RecordExtras, OffsetsOfTheCallerCount) {
+  static int released;
+  released = 0;
+  std::vector<float> offsets(28, 6.0f);
+  const auto bytes = [&](bool coarser) {
+    RecordTrial trial;
+    trial.param.rc.i_rc_method = H264_RC_CRF;
+    trial.prepare = [&, coarser](int, h264_picture_t* picture) {
+      if (!coarser) return;
+      picture->prop.quant_offsets = offsets.data();
+      picture->prop.quant_offsets_free = [](void*) { ++released; };
+    };
+    size_t sum = 0;
+    for (const CodedPicture& picture : Code(trial)) sum += picture.bytes.size();
+    return sum;
+  };
+  EXPECT_LT(4 * bytes(true), 3 * bytes(false));
+  EXPECT_EQ(released, 10);
 }
 
 TEST(H264RecordExtras, RecordsAreReleasedWhenTheyAreCopied) {

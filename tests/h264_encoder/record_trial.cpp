@@ -91,7 +91,7 @@ std::vector<CodedPicture> Code(const RecordTrial& trial) {
   std::vector<DrawnPicture> shown;
   DrawnPicture picture;
   for (int i = 0;; ++i) {
-    DrawnPicture source = clip.Draw(i);
+    DrawnPicture source = trial.film ? trial.film(i) : clip.Draw(i);
     h264_picture_t in = PictureOf(&source);
     in.i_pts = i;
     const bool more = i < trial.pictures;
@@ -110,8 +110,10 @@ std::vector<CodedPicture> Code(const RecordTrial& trial) {
     }
     EXPECT_EQ(sum, static_cast<size_t>(size));
     result.slice_qp = h->sh.i_qp;
-    held.emplace(result.out.i_pts, Reconstruction({.enc = h, .pic = {}}));
-    if (decoder.Decode({nal->p_payload, sum}, &picture)) shown.push_back(picture);
+    result.bytes.assign(nal->p_payload, nal->p_payload + size);
+    result.held = Reconstruction({.enc = h, .pic = {}});
+    held.emplace(result.out.i_pts, result.held);
+    if (decoder.Decode(result.bytes, &picture)) shown.push_back(picture);
     coded.push_back(std::move(result));
   }
   while (decoder.Decode({}, &picture)) shown.push_back(picture);

@@ -31,6 +31,8 @@ struct CodedUnit {
 struct CodedPicture {
   h264_picture_t out;  // Its planes are gone.
   int slice_qp;        // of the last slice
+  std::vector<uint8_t> bytes;
+  DrawnPicture held;  // what the encoder predicts from
   std::vector<CodedUnit> units;
 
   std::vector<CodedUnit> Of(int type) const;
@@ -42,6 +44,7 @@ struct RecordTrial {
   h264_param_t param = TrialRecord();
   std::string clip = "pan";
   int pictures = 10;
+  std::function<DrawnPicture(int i)> film = nullptr;  // in place of the clip
   std::function<void(int i, h264_picture_t* picture)> prepare = nullptr;
 };
 

@@ -6,6 +6,7 @@
 
 #include "h264_encoder/analysis/costs.h"
 #include "h264_encoder/analysis/inter_b.h"
+#include "h264_encoder/analysis/intra_refresh.h"
 #include "h264_encoder/analysis/measured.h"
 #include "h264_encoder/control/ratecontrol.h"
 #include "h264_encoder/macroblock/encode.h"
@@ -106,6 +107,7 @@ void Init(h264_t* h, h264_mb_analysis_t* a) {
   if (h->sh.i_type == SLICE_TYPE_I) return;
   SetVectorLimits(h, 0, mb.i_mb_x, mb.i_mb_width);
   SetVectorLimits(h, 1, mb.i_mb_y, mb.i_mb_height);
+  h264_refresh_limit_vectors(h);
   a->b_fast_intra = a->b_early_terminate && mb.i_mb_xy - h->sh.i_first_mb > 4 && !IntraIsLikely(h);
   a->i_rd16x16 = a->i_cost16x8 = a->i_cost8x16 = a->i_cost8x8 = COST_MAX;
 }
@@ -114,7 +116,7 @@ void Init(h264_t* h, h264_mb_analysis_t* a) {
 // the search decides whether to ask.
 bool MaySkip(h264_t* h) {
   const h264_mb_t& mb = h->mb;
-  if (mb.i_subpel_refine >= 3) return false;
+  if (mb.i_subpel_refine >= 3 || mb.cache.pskip_mv[0] > mb.mv_max_spel[0]) return false;
   const bool near_skip = mb.i_mb_type_left == P_SKIP || mb.i_mb_type_top == P_SKIP ||
                          mb.i_mb_type_topleft == P_SKIP || mb.i_mb_type_topright == P_SKIP;
   return near_skip && h->param.analyse.b_fast_pskip && h264_macroblock_probe_skip(h);
@@ -281,6 +283,52 @@ void ChooseTransform(h264_t* h) {
   h->mb.b_transform_8x8 = measure(h->pixf.sa8d[PIXEL_16x16]) < measure(h->pixf.satd[PIXEL_16x16]);
 }
 
+// Intra, whatever it costs. It is to look like the inter blocks around it, lest the eye follow the
+// columns that are renewed: what inter would have made of it takes the place of the source.
+void AnalyseRenewed(h264_t* h, h264_mb_analysis_t* a) {
+  h264_mb_t& mb = h->mb;
+  if (h->param.analyse.b_psy) {
+    AnalyseP(h, a);
+    if (is_intra(mb.i_type)) return;
+    h264_analyse_update_cache(h, a);
+    if (a->i_mbrd == 0) ChooseTransform(h);
+    h264_macroblock_encode(h);
+    const h264_mb_pic_t& pic = mb.pic;
+    h->mc.copy[PIXEL_16x16](pic.p_fenc[0], FENC_STRIDE, pic.p_fdec[0], FDEC_STRIDE, 16);
+    for (int plane = 1; plane < 3; ++plane)
+      h->mc.copy[PIXEL_8x8](pic.p_fenc[plane], FENC_STRIDE, pic.p_fdec[plane], FDEC_STRIDE, 8);
+    Init(h, a);
+  }
+  a->b_fast_intra = false;
+  const int finer = static_cast<int>(h->rc->ip_offset + 0.5);
+  SetQp(h, a, std::max(a->i_qp - finer, h->param.rc.i_qp_min));
+  AnalyseI(h, a);
+}
+
+// The caller says that nothing has changed here, and what is there is good enough.
+bool IsConstant(h264_t* h) {
+  const h264_frame_t* const fenc = h->fenc;
+  const int mb_xy = h->mb.i_mb_xy;
+  if (!fenc->mb_info || !(fenc->mb_info[mb_xy] & H264_MBINFO_CONSTANT)) return false;
+  const h264_frame_t* const ref = h->fref[0][0];
+  const auto has_weight = [](const h264_weight_t& weight) { return weight.weight_fn != nullptr; };
+  if (fenc->i_frame - ref->i_frame == 1 && ref->effective_qp[mb_xy] <= h->mb.i_qp &&
+      std::none_of(h->sh.weight[0], h->sh.weight[0] + 3, has_weight)) {
+    return true;
+  }
+  if (h->param.analyse.b_mb_info_update) fenc->mb_info[mb_xy] &= ~H264_MBINFO_CONSTANT;
+  return false;
+}
+
+void KeepConstant(h264_t* h, h264_mb_analysis_t* a) {
+  constexpr int16_t kStill[2] = {};
+  const bool skip = h264_pack_mv(h->mb.cache.pskip_mv) == 0;
+  SetChoice(h, *a, {skip ? P_SKIP : P_L0, D_16x16, 0});
+  h264_copy_mv(a->me16x16.mv, kStill);
+  h264_copy_mv(h->mb.mvr[0][0][h->mb.i_mb_xy], kStill);
+  if (a->i_mbrd) h264_mb_init_fenc_cache(h);
+}
+
 }  // namespace
 
 void h264_mb_forget_vectors(h264_t* h, int list, int first) {
@@ -371,11 +419,16 @@ void h264_macroblock_analyse(h264_t* h) {
   a.b = nullptr;
   Init(h, &a);
   h264_mb_t& mb = h->mb;
+  if (h->fdec->effective_qp) h->fdec->effective_qp[mb.i_mb_xy] = static_cast<uint8_t>(mb.i_qp);
   if (h->sh.i_type == SLICE_TYPE_I) {
     AnalyseI(h, &a);
   } else if (h->sh.i_type == SLICE_TYPE_B) {
     a.b = &b;
     h264_macroblock_analyse_b(h, &a);
+  } else if (h264_refresh_is_due(h)) {
+    AnalyseRenewed(h, &a);
+  } else if (IsConstant(h)) {
+    KeepConstant(h, &a);
   } else if (h->fenc->b_skip_frame || MaySkip(h)) {
     mb.i_type = P_SKIP;
     mb.i_partition = D_16x16;

@@ -44,15 +44,13 @@ void SetDurations(h264_t* h) {
 // When it is decoded. Pictures come in the order of coding.
 void SetDecodingTimes(h264_t* h, h264_frame_t* frame) {
   h264_lookahead_t* const lookahead = h->lookahead;
-  frame->i_cpb_delay = lookahead->i_cpb_delay;
+  frame->i_cpb_delay = lookahead->i_coded_fields;
   frame->i_dpb_output_delay =
       frame->i_field_cnt - lookahead->i_coded_fields + 2 * int64_t{h->sps.vui.i_num_reorder_frames};
   if (frame->i_dpb_output_delay < 0) {
     frame->i_cpb_delay += frame->i_dpb_output_delay;
     frame->i_dpb_output_delay = 0;
   }
-  if (frame->b_keyframe && !h->param.b_intra_refresh) lookahead->i_cpb_delay = 0;
-  lookahead->i_cpb_delay += frame->i_duration;
   lookahead->i_coded_fields += frame->i_duration;
   frame->i_cpb_duration = frame->i_duration;
 }

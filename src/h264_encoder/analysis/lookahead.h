@@ -24,7 +24,6 @@ struct h264_lookahead_t {
   int64_t i_prev_duration;
   int64_t i_disp_fields;
   int64_t i_coded_fields;
-  int64_t i_cpb_delay;
 };
 
 // How many pictures the decision needs beside the one that is coded next.

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "h264_encoder/analysis/costs.h"
+#include "h264_encoder/analysis/intra_refresh.h"
 #include "h264_encoder/analysis/me.h"
 #include "h264_encoder/analysis/weights.h"
 #include "h264_encoder/control/adaptive_quant.h"
@@ -384,6 +385,8 @@ int h264_rc_analyse_slice(h264_t* h) {
   for (const auto& [i, j] : {std::pair(0, 0), std::pair(before, behind)})
     std::copy_n(fenc->i_row_satds[i][j], h->mb.i_mb_height, fdec->i_row_satds[i][j]);
   fdec->i_row_satd = fdec->i_row_satds[before][behind];
+  if (h->param.b_intra_refresh && h->sh.i_type == SLICE_TYPE_P && before > 0)
+    fdec->i_satd += h264_refresh_cost(h, before);
   return fdec->i_satd;
 }
 

@@ -15,6 +15,7 @@ enum h264_nal_unit_type : int32_t {
   NAL_SPS = 7,
   NAL_PPS = 8,
   NAL_AUD = 9,
+  NAL_FILLER = 12,
 };
 
 enum h264_nal_priority : int32_t {

@@ -134,6 +134,10 @@ struct h264_t {
   int32_t i_nal_type;
   int32_t i_nal_ref_idc;
   int32_t i_idr_pic_id;
+  int64_t i_cpb_delay_key;  // i_cpb_delay of the last key picture, from which others count
+  // Of the buffering period that begins with the current picture, in 1/90000 s.
+  uint32_t initial_cpb_removal_delay;
+  uint32_t initial_cpb_removal_delay_offset;
 
   // By h264_cqm_list and QP. Lists may share a table.
   const uint16_t (*quant4_mf[4])[16];

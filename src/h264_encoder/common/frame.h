@@ -92,7 +92,7 @@ struct h264_frame_t {
   int64_t i_duration;
   int64_t i_field_cnt;         // fields shown before it
   int64_t i_cpb_duration;      // until the next picture is decoded
-  int64_t i_cpb_delay;         // since the last key picture was decoded
+  int64_t i_cpb_delay;         // from the first picture to decoding this one
   int64_t i_dpb_output_delay;  // from decoding to showing
   float f_duration;            // seconds
   int32_t i_frame;             // number of the input picture; acknowledgements name it

@@ -63,6 +63,9 @@ enum h264_mb_neighbour : uint32_t {
   MB_TOP = 2,
   MB_TOPRIGHT = 4,
   MB_TOPLEFT = 8,
+  // Of a 4x4 and an 8x8 block: what stands above right may differ at the far end.
+  MB_AVOID_TOPRIGHT4 = 16,
+  MB_AVOID_TOPRIGHT8 = 32,
 };
 
 // Intra modes as the stream numbers them.

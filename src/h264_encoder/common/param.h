@@ -71,6 +71,7 @@ enum h264_b_pyramid : int32_t {
   H264_B_PYRAMID_STRICT = 1,
   H264_B_PYRAMID_NORMAL = 2,
 };
+enum h264_nal_hrd : int32_t { H264_NAL_HRD_NONE = 0, H264_NAL_HRD_VBR = 1, H264_NAL_HRD_CBR = 2 };
 enum h264_rc_method : int32_t { H264_RC_CQP = 0, H264_RC_CRF = 1, H264_RC_ABR = 2 };
 enum h264_me_method : int32_t {
   H264_ME_DIA = 0,

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "h264_encoder/analysis/intra_refresh.h"
 #include "h264_encoder/analysis/lookahead.h"
 #include "h264_encoder/analysis/lowres.h"
 #include "h264_encoder/control/adaptive_quant.h"
@@ -181,6 +182,7 @@ void SetUpPicture(h264_t* h) {
   fenc->b_kept_as_ref = fdec->b_kept_as_ref =
       h->i_nal_ref_idc != NAL_PRIORITY_DISPOSABLE && !only_idr;
   h264_reference_build_list(h, fdec->i_poc);
+  h264_refresh_plan(h);
 }
 
 // In the encoder's own frame; the caller still needs his as it was.

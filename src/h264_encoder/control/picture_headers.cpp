@@ -2,7 +2,8 @@
 
 #include <cstring>
 
-#include "h264_encoder/macroblock/frames.h"
+#include "h264_encoder/analysis/intra_refresh.h"
+#include "h264_encoder/control/hrd.h"
 #include "h264_encoder/stream/nal.h"
 #include "h264_encoder/stream/parameter_sets.h"
 #include "h264_encoder/stream/sei.h"
@@ -75,18 +76,28 @@ int WriteCallersMessages(h264_t* h) {
 
 int WriteMessages(h264_t* h) {
   const h264_frame_t* const fenc = h->fenc;
+  const h264_vui_t& vui = h->sps.vui;
+  if (fenc->b_keyframe && vui.b_nal_hrd_parameters_present) {
+    h264_hrd_fullness(h);
+    if (WriteSei(h, [h](bs_t* s) { h264_sei_buffering_period_write(h, s); }) < 0) return -1;
+  }
   if (h->param.i_usage == kH264UsageCall && h->sh.i_type == SLICE_TYPE_P &&
       WriteReferenceIndicator(h) < 0) {
     return -1;
   }
   if (WriteCallersMessages(h) < 0) return -1;
   if (fenc->b_keyframe && fenc->i_type != H264_TYPE_IDR &&
-      WriteSei(h, [](bs_t* s) { h264_sei_recovery_point_write(s, 0); }) < 0) {
+      WriteSei(h, [h](bs_t* s) { h264_sei_recovery_point_write(s, h264_refresh_pictures(h)); }) <
+          0) {
     return -1;
   }
   const int packing = h->param.i_frame_packing;
-  if (packing >= 0 && (fenc->b_keyframe || packing == kAlternatingViews))
-    return WriteSei(h, [h](bs_t* s) { h264_sei_frame_packing_write(h, s); });
+  if (packing >= 0 && (fenc->b_keyframe || packing == kAlternatingViews) &&
+      WriteSei(h, [h](bs_t* s) { h264_sei_frame_packing_write(h, s); }) < 0) {
+    return -1;
+  }
+  if (vui.b_nal_hrd_parameters_present || vui.b_pic_struct_present)
+    return WriteSei(h, [h](bs_t* s) { h264_sei_pic_timing_write(h, s); });
   return 0;
 }
 

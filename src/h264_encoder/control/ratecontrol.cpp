@@ -6,6 +6,7 @@
 
 #include "common/numbers.h"
 #include "h264_encoder/analysis/lowres.h"
+#include "h264_encoder/control/hrd.h"
 #include "h264_encoder/control/rate_gate.h"
 #include "h264_encoder/control/zones.h"
 #include "h264_encoder/stream/parameter_sets.h"
@@ -297,7 +298,10 @@ void InitBuffer(h264_t* h) {
   // It holds at least one picture.
   param.i_vbv_buffer_size =
       std::max(param.i_vbv_buffer_size, FloatToInt32(param.i_vbv_max_bitrate / rc->fps));
-  SetBuffer(rc, param.i_vbv_max_bitrate * 1000.0, param.i_vbv_buffer_size * 1000.0);
+  double rate = param.i_vbv_max_bitrate * 1000.0;
+  double size = param.i_vbv_buffer_size * 1000.0;
+  if (h->param.i_nal_hrd) h264_hrd_init(h, &rate, &size);
+  SetBuffer(rc, rate, size);
   rc->single_frame_vbv = rc->buffer_rate * 1.1 > rc->buffer_size;
   rc->b_vbv_min_rate =
       param.i_rc_method == H264_RC_ABR && param.i_vbv_max_bitrate <= param.i_bitrate;
@@ -341,12 +345,21 @@ float ConstantQp(const h264_t* h) {
 }
 
 // After a picture of so many bits. An empty buffer starts again from nothing, a full one takes no
-// more.
-void UpdateVbv(h264_t* h, int bits) {
+// more, unless what can't be used is sent in vain. Returns how many bytes that takes.
+int UpdateVbv(h264_t* h, int bits) {
   h264_ratecontrol_t* const rc = h->rc;
   rc->buffer_fill_final = std::max(rc->buffer_fill_final - bits, 0.0);
-  rc->buffer_fill_final =
-      std::min(rc->buffer_fill_final + h->fenc->f_duration * rc->vbv_max_rate, rc->buffer_size);
+  rc->buffer_fill_final += h->fenc->f_duration * rc->vbv_max_rate;
+  const double excess = rc->buffer_fill_final - rc->buffer_size;
+  if (!rc->b_vbv || excess <= 0) return 0;
+  if (h->param.rc.b_filler) {
+    const int smallest = 6 - h->param.b_annexb;  // of a unit
+    const int filler = std::max(static_cast<int>(std::ceil(excess / 8)), smallest);
+    rc->buffer_fill_final -= 8.0 * filler;
+    return filler;
+  }
+  rc->buffer_fill_final = rc->buffer_size;
+  return 0;
 }
 
 }  // namespace
@@ -489,7 +502,7 @@ int h264_ratecontrol_qp(h264_t* h) {
                     h->param.rc.i_qp_max);
 }
 
-void h264_ratecontrol_end(h264_t* h, int bits) {
+int h264_ratecontrol_end(h264_t* h, int bits) {
   h264_ratecontrol_t* rc = h->rc;
   rc->qpa_rc /= static_cast<float>(rc->nmb);
   h->fdec->f_qp_avg_rc = rc->qpa_rc;
@@ -516,7 +529,9 @@ void h264_ratecontrol_end(h264_t* h, int bits) {
     update_predictor(&rc->pred[h->sh.i_type], qscale, static_cast<float>(rc->last_satd),
                      static_cast<float>(bits));
   }
-  UpdateVbv(h, bits);
+  const int filler = UpdateVbv(h, bits);
+  if (h->sps.vui.b_nal_hrd_parameters_present) h264_hrd_picture(h, bits + 8 * filler);
+  return filler;
 }
 
 }  // namespace OrvanRTC

@@ -45,6 +45,12 @@ struct h264_ratecontrol_t {
   double buffer_fill;        // planned for the start of this one
   double buffer_rate;        // a picture
   double vbv_max_rate;       // a second
+  // Of the buffering period, in seconds: when its first picture leaves the buffer, its delays; and
+  // when the last bit so far has arrived.
+  double first_removal_time;
+  double initial_delay;
+  double initial_delay_offset;
+  double last_arrival_time;
   int32_t single_frame_vbv;  // One picture's refill is about the whole buffer.
   predictor_t pred[3];
   // What B pictures take each, by the cost of the picture that they lead up to.
@@ -96,7 +102,8 @@ void h264_ratecontrol_set_bitrate(h264_t* h);
 // counts the bits of everything in front of its slices.
 void h264_ratecontrol_start(h264_t* h, int i_force_qp, int overhead);
 int h264_ratecontrol_qp(h264_t* h);  // as the slice header has it
-void h264_ratecontrol_end(h264_t* h, int bits);
+// Returns by how many bytes the picture has to be filled up, lest the buffer overflow.
+int h264_ratecontrol_end(h264_t* h, int bits);
 
 int h264_ratecontrol_mb_qp(h264_t* h);
 // After each macroblock. -1: the row just finished takes too much and is to be coded again.

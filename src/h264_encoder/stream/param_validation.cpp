@@ -46,11 +46,7 @@ bool IsBadPreset(const h264_param_t& param) {
 // What the encoder does not do (yet). Asked after the corrections.
 bool IsSupported(const h264_param_t& param) {
   const h264_param_rc_t& rc = param.rc;
-  const bool types = !param.b_intra_refresh;
-  const bool rate = !rc.b_stat_read && !rc.b_stat_write && !rc.b_filler && param.i_nal_hrd == 0;
-  const bool stream = !param.b_pulldown && !param.b_pic_struct && !param.b_fake_interlaced &&
-                      !param.b_bluray_compat;
-  return types && rate && stream;
+  return !rc.b_stat_read && !rc.b_stat_write && !param.b_fake_interlaced && !param.b_bluray_compat;
 }
 
 // No coefficient may weigh nothing.
@@ -206,6 +202,7 @@ void CorrectAnalysis(h264_param_t* param, int b_open) {
   Flag(&analyse->b_psnr);
   Flag(&analyse->b_ssim);
   Flag(&analyse->b_mb_info);
+  Flag(&analyse->b_mb_info_update);
   Flag(&analyse->b_transform_8x8);
   Flag(&analyse->b_weighted_bipred);
   Flag(&analyse->b_chroma_me);
@@ -286,6 +283,13 @@ int h264_validate_parameters(h264_t* h, int b_open) {
   Clamp(&param.i_bframe_bias, -90, 100);
   Clamp(&param.i_bframe_pyramid, 0, param.i_bframe > 1 ? 2 : 0);
   Clamp(&param.i_bframe_adaptive, 0, int32_t{H264_B_ADAPT_TRELLIS});
+  if (param.b_intra_refresh) {
+    // What is renewed must not be spoilt again from an older picture.
+    param.i_bframe_pyramid = std::min(param.i_bframe_pyramid, 1);
+    param.i_frame_reference = 1;
+    param.i_dpb_size = std::min(param.i_dpb_size, 1);
+    param.b_open_gop = 0;
+  }
   Clamp(&param.analyse.i_direct_mv_pred, int32_t{H264_DIRECT_NONE},
         int32_t{param.analyse.i_subpel_refine > 0 ? H264_DIRECT_AUTO : H264_DIRECT_SPATIAL});
   if (param.i_bframe == 0) {
@@ -305,7 +309,8 @@ int h264_validate_parameters(h264_t* h, int b_open) {
         std::min<int64_t>(param.i_keyint_max / 10, param.i_fps_num / param.i_fps_den);
   }
   Clamp(&param.i_keyint_min, 1, param.i_keyint_max / 2 + 1);
-  if (param.i_timebase_num == 0 || param.i_timebase_den == 0 || !param.b_vfr_input) {
+  if (param.i_timebase_num == 0 || param.i_timebase_den == 0 ||
+      !(param.b_vfr_input || param.b_pulldown)) {
     param.i_timebase_num = param.i_fps_den;
     param.i_timebase_den = param.i_fps_num;
   }
@@ -327,10 +332,19 @@ int h264_validate_parameters(h264_t* h, int b_open) {
     param.i_cqm_preset = H264_CQM_FLAT;
   CorrectAnalysis(&param, b_open);
 
+  // A buffer of constant rate is one that is never full: what isn't needed is sent all the same.
+  Clamp(&param.i_nal_hrd, int32_t{H264_NAL_HRD_NONE}, int32_t{H264_NAL_HRD_CBR});
+  const h264_param_rc_t& rc = param.rc;
+  if (rc.i_vbv_buffer_size == 0) param.i_nal_hrd = H264_NAL_HRD_NONE;
+  if (param.i_nal_hrd == H264_NAL_HRD_CBR && rc.i_bitrate != rc.i_vbv_max_bitrate)
+    param.i_nal_hrd = H264_NAL_HRD_VBR;
+  if (param.i_nal_hrd == H264_NAL_HRD_CBR) param.rc.b_filler = 1;
+
   for (int32_t* const flag :
        {&param.b_deterministic, &param.b_cpu_independent, &param.b_deblocking_filter,
         &param.b_cabac, &param.b_constrained_intra, &param.b_full_recon, &param.b_aud,
-        &param.b_repeat_headers, &param.b_annexb, &param.b_vfr_input, &param.rc.b_mb_tree})
+        &param.b_pic_struct, &param.rc.b_filler, &param.b_intra_refresh, &param.b_repeat_headers,
+        &param.b_annexb, &param.b_vfr_input, &param.rc.b_mb_tree})
     Flag(flag);
   param.i_sps_id &= 31;
 

@@ -252,6 +252,12 @@ void h264_sps_init(h264_sps_t* sps, int i_id, const h264_param_t* param) {
   const auto pictures = static_cast<uint32_t>(sps->vui.i_max_dec_frame_buffering);
   const uint32_t numbers = pictures * (param->i_bframe_pyramid ? 2 : 1) + 1;
   sps->i_log2_max_frame_num = std::max(4, static_cast<int>(std::bit_width(numbers)));
+  if (param->b_intra_refresh) {  // Recovery takes so many pictures.
+    const auto recovery =
+        static_cast<uint32_t>(std::min(sps->i_mb_width, param->i_keyint_max) + param->i_bframe);
+    sps->i_log2_max_frame_num =
+        std::max(sps->i_log2_max_frame_num, static_cast<int>(std::bit_width(recovery)));
+  }
   if (bcm || param->i_usage == kH264UsageExtraStream) sps->i_log2_max_frame_num = 16;
 
   // Pictures that may be missing at the far end need an order that doesn't count them.

@@ -4,6 +4,8 @@ namespace OrvanRTC {
 namespace {
 
 enum SeiType : int {
+  kBufferingPeriod = 0,
+  kPictureTiming = 1,
   kRecoveryPoint = 6,
   kFramePacking = 45,
 };
@@ -32,6 +34,34 @@ void h264_sei_write(bs_t* s, const uint8_t* payload, int size, int type) {
   bs_write(s, 8, left);
   for (int i = 0; i < size; ++i) bs_write(s, 8, payload[i]);
   bs_rbsp_trailing(s);
+}
+
+void h264_sei_buffering_period_write(const h264_t* h, bs_t* s) {
+  Write(s, kBufferingPeriod, [h](bs_t* bs) {
+    const int length = h->sps.vui.hrd.i_initial_cpb_removal_delay_length;
+    bs_write_ue(bs, h->sps.i_id);
+    bs_write(bs, length, h->initial_cpb_removal_delay);
+    bs_write(bs, length, h->initial_cpb_removal_delay_offset);
+  });
+}
+
+void h264_sei_pic_timing_write(const h264_t* h, bs_t* s) {
+  Write(s, kPictureTiming, [h](bs_t* bs) {
+    const h264_vui_t& vui = h->sps.vui;
+    const auto write = [bs](int length, int64_t delay) {
+      bs_write(bs, length, static_cast<uint32_t>(delay & ((int64_t{1} << length) - 1)));
+    };
+    if (vui.b_nal_hrd_parameters_present) {
+      write(vui.hrd.i_cpb_removal_delay_length, h->fenc->i_cpb_delay - h->i_cpb_delay_key);
+      write(vui.hrd.i_dpb_output_delay_length, h->fenc->i_dpb_output_delay);
+    }
+    if (vui.b_pic_struct_present) {
+      bs_write(bs, 4, h->fenc->i_pic_struct - 1);
+      // None of the clock times that this structure has room for.
+      constexpr uint8_t kClocks[9] = {1, 1, 1, 2, 2, 3, 3, 2, 3};
+      for (int i = 0; i < kClocks[h->fenc->i_pic_struct - 1]; ++i) bs_write1(bs, 0);
+    }
+  });
 }
 
 void h264_sei_frame_packing_write(const h264_t* h, bs_t* s) {

@@ -10,6 +10,8 @@ namespace OrvanRTC {
 void h264_sei_write(bs_t* s, const uint8_t* payload, int size, int type);
 
 // For the picture being coded.
+void h264_sei_buffering_period_write(const h264_t* h, bs_t* s);
+void h264_sei_pic_timing_write(const h264_t* h, bs_t* s);
 void h264_sei_frame_packing_write(const h264_t* h, bs_t* s);
 // From `pictures` later on, a decoder that starts here shows what it should.
 void h264_sei_recovery_point_write(bs_t* s, int pictures);

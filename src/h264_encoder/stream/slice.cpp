@@ -14,6 +14,7 @@
 #include "h264_encoder/stream/cavlc_writer.h"
 #include "h264_encoder/stream/nal.h"
 #include "h264_encoder/stream/quality.h"
+#include "h264_encoder/stream/sei.h"
 #include "h264_encoder/stream/slice_header.h"
 
 namespace OrvanRTC {
@@ -367,6 +368,33 @@ void AddToTotals(h264_t* h, int size) {
   }
 }
 
+// Units of bytes that nobody reads. Returns their size, or -1.
+int FillUp(h264_t* h, int filler) {
+  const h264_param_t& param = h->param;
+  const int overhead = 6 - param.b_annexb;
+  // No unit is too short to be one.
+  constexpr int kLeastLimit = 32;
+  const int most = param.i_slice_max_size >= kLeastLimit ? param.i_slice_max_size : INT32_MAX;
+  int filled = 0;
+  while (filler > 0) {
+    int bytes = std::max(filler - overhead, 0);
+    if (filler > most) {
+      // Leaves enough for the next one.
+      bytes = most - overhead - std::max(overhead - (filler - most), 0);
+    }
+    if (h264_bitstream_check_buffer(h, bytes + 32) < 0) return -1;
+    const int first = h->out.i_nal;
+    h264_nal_start(h, NAL_FILLER, NAL_PRIORITY_DISPOSABLE);
+    h264_filler_write(&h->out.bs, bytes);
+    if (h264_nal_end(h) < 0) return -1;
+    const int size = h264_encoder_encapsulate_nals(h, first);
+    if (size < 0) return -1;
+    filled += size;
+    filler -= size;
+  }
+  return filled;
+}
+
 }  // namespace
 
 int h264_slices_write(h264_t* h) {
@@ -385,9 +413,6 @@ int h264_slices_write(h264_t* h) {
 int h264_encoder_frame_end(h264_t* h, h264_nal_t** pp_nal, int* pi_nal, h264_picture_t* pic_out) {
   const int size = h264_encoder_encapsulate_nals(h, 0);
   if (size < 0) return -1;
-  *pp_nal = h->out.nal;
-  *pi_nal = h->out.i_nal;
-
   h264_frame_t* const fenc = h->fenc;
   const h264_frame_t* const fdec = h->fdec;
   pic_out->i_type = fenc->i_type;
@@ -408,12 +433,18 @@ int h264_encoder_frame_end(h264_t* h, h264_nal_t** pp_nal, int* pi_nal, h264_pic
 
   h264_measure_quality(h, &pic_out->prop);
   h264_frame_dump(h);
-  h264_ratecontrol_end(h, size * 8);
+  const int filler = h264_ratecontrol_end(h, size * 8);
+  pic_out->hrd_timing = fenc->hrd_timing;
+  pic_out->prop.f_crf_avg = h->param.rc.f_rf_constant + fdec->f_qp_avg_rc - h->rc->qp_novbv;
+  const int filled = FillUp(h, filler);
+  if (filled < 0) return -1;
+  *pp_nal = h->out.nal;
+  *pi_nal = h->out.i_nal;
   h264_frame_release_extras(fenc);
   h264_frame_push_unused(h, fenc);
   h264_noise_reduction_update(h);
   AddToTotals(h, size);
-  return size;
+  return size + filled;
 }
 
 }  // namespace OrvanRTC
