@@ -140,9 +140,8 @@ int Refine(h264_t* h, h264_mb_analysis_t* a) {
     case D_8x8: {
       int cost = 0;
       for (int i = 0; i < 4; ++i) {
-        constexpr int kParts[4] = {4, 2, 2, 1};
-        const int division = a->i_sub_partition[i];
-        cost += all(division == D_L0_8x8 ? &a->me8x8[i] : a->me_sub[i], kParts[division]);
+        const h264_block_parts_t parts = h264_mb_parts8x8(a, i);
+        cost += all(parts.me, parts.count);
       }
       return cost;
     }

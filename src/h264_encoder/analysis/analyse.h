@@ -39,8 +39,10 @@ struct h264_mb_analysis_t {
   h264_me_t me16x16;
   int16_t mvc[H264_REF_MAX][5][2];  // by reference: the vectors of the whole and of its 8x8 blocks
   h264_me_t me8x8[4];
-  int32_t i_satd8x8[4];    // of their distortion alone
-  h264_me_t me_sub[4][4];  // parts of the 8x8 blocks that are divided
+  int32_t i_satd8x8[4];  // of their distortion alone
+  // By 8x8 block and way to divide it (D_L0_4x4 to D_L0_4x8): its parts and their cost.
+  h264_me_t me_sub[4][3][4];
+  int32_t i_cost_sub[4][3];
   uint8_t i_sub_partition[4];
   h264_me_t me16x8[2];
   h264_me_t me8x16[2];
@@ -67,7 +69,14 @@ void h264_mb_analyse_inter_p8x8(h264_t* h, h264_mb_analysis_t* a);
 void h264_mb_analyse_inter_p8x8_mixed_ref(h264_t* h, h264_mb_analysis_t* a);
 // Divides 8x8 blocks where that is cheaper.
 void h264_mb_analyse_inter_sub8x8(h264_t* h, h264_mb_analysis_t* a);
-// The vectors of 8x8 block i8, as it is divided.
+// How 8x8 block i8 is divided: its parts, and the 4x4 block within it at which each starts.
+struct h264_block_parts_t {
+  h264_me_t* me;
+  int count;
+  const uint8_t* first;
+};
+h264_block_parts_t h264_mb_parts8x8(h264_mb_analysis_t* a, int i8);
+// Its vectors.
 void h264_mb_cache_mv_p8x8(h264_t* h, const h264_mb_analysis_t& a, int i8);
 void h264_mb_analyse_inter_p16x8(h264_t* h, h264_mb_analysis_t* a, int i_best_satd);
 void h264_mb_analyse_inter_p8x16(h264_t* h, h264_mb_analysis_t* a, int i_best_satd);

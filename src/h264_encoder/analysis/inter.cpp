@@ -49,6 +49,12 @@ void KeepBlock(h264_t* h, h264_mb_analysis_t* a, int i) {
   if (!h->pps.b_cabac || (h->param.analyse.inter & H264_ANALYSE_PSUB8x8)) m->cost += a->i_lambda;
 }
 
+// No 8x8 block is divided yet.
+void StartWhole(h264_mb_analysis_t* a) {
+  std::fill(std::begin(a->i_sub_partition), std::end(a->i_sub_partition), D_L0_8x8);
+  for (auto& costs : a->i_cost_sub) std::fill(std::begin(costs), std::end(costs), COST_MAX);
+}
+
 // Blocks rarely go farther back than those around them.
 int FarthestReference(const h264_t* h, const h264_mb_analysis_t& a) {
   const h264_mb_t& mb = h->mb;
@@ -209,7 +215,7 @@ void h264_mb_analyse_inter_p8x8(h264_t* h, h264_mb_analysis_t* a) {
   h->mb.i_partition = D_8x8;
   h264_copy_mv(a->mvc[ref][0], a->me16x16.mv);
   h264_macroblock_cache_ref<4, 4>(h, 0, 0, 0, ref);
-  std::fill(std::begin(a->i_sub_partition), std::end(a->i_sub_partition), D_L0_8x8);
+  StartWhole(a);
   a->i_cost8x8 = 0;
   for (int i = 0; i < 4; ++i) {
     h264_me_t* const m = &a->me8x8[i];
@@ -230,7 +236,7 @@ void h264_mb_analyse_inter_p8x8_mixed_ref(h264_t* h, h264_mb_analysis_t* a) {
   h264_mb_t& mb = h->mb;
   const int last = FarthestReference(h, *a);
   mb.i_partition = D_8x8;
-  std::fill(std::begin(a->i_sub_partition), std::end(a->i_sub_partition), D_L0_8x8);
+  StartWhole(a);
   a->i_cost8x8 = 0;
   bool all_first = true;
   for (int i = 0; i < 4; ++i) {

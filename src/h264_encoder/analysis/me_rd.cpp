@@ -32,8 +32,9 @@ class Refinement {
            x_ < mb.mv_min_spel[0] + steps || x_ > mb.mv_max_spel[0] - steps;
   }
   uint64_t Measure() const {
-    return m_->i_pixel == PIXEL_16x16 ? static_cast<uint64_t>(h264_rd_cost_mb(h_, lambda2_))
-                                      : h264_rd_cost_part(h_, lambda2_, block_ / 4, m_->i_pixel);
+    if (m_->i_pixel == PIXEL_16x16) return static_cast<uint64_t>(h264_rd_cost_mb(h_, lambda2_));
+    if (m_->i_pixel <= PIXEL_8x8) return h264_rd_cost_part(h_, lambda2_, block_ / 4, m_->i_pixel);
+    return h264_rd_cost_subpart(h_, lambda2_, block_, m_->i_pixel);
   }
   uint8_t* Fdec(int plane) const {
     const int x = 4 * h264_block_x[block_] >> (plane ? h_->mb.chroma_h_shift : 0);
@@ -64,7 +65,8 @@ bool Refinement::Try(int x, int y) {
 
   const int16_t mv[2] = {static_cast<int16_t>(x), static_cast<int16_t>(y)};
   h264_mb_cache_mv(h_, PIXEL_4x4, block_, list_, mv);
-  h264_me_predict_chroma(h_, *m_, x, y, Fdec(1), Fdec(2), FDEC_STRIDE);
+  if (m_->i_pixel <= PIXEL_8x8 || h_->mb.i_chroma_format == CHROMA_444)
+    h264_me_predict_chroma(h_, *m_, x, y, Fdec(1), Fdec(2), FDEC_STRIDE);
   const uint64_t cost = Measure();
   if (cost >= cost_) return false;
   cost_ = cost;

@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cstring>
 #include <initializer_list>
+#include <iterator>
 
 #include "h264_encoder/analysis/intra_modes.h"
 #include "h264_encoder/macroblock/encode.h"
 #include "h264_encoder/macroblock/macroblock_cache.h"
+#include "h264_encoder/macroblock/prediction.h"
 #include "h264_encoder/macroblock/quant_tables.h"
 #include "h264_encoder/measure/rd_cost.h"
 #include "h264_encoder/measure/trellis.h"
@@ -26,6 +28,36 @@ int Measure(h264_t* h, h264_mb_analysis_t* a, int type, int partition) {
     h->mb.i_sub_partition[i] = type == P_8x8 ? a->i_sub_partition[i] : uint8_t{D_L0_8x8};
   h264_analyse_update_cache(h, a);
   return h264_rd_cost_mb(h, a->i_lambda2);
+}
+
+// How each 8x8 block is divided.
+void ChooseDivisions(h264_t* h, h264_mb_analysis_t* a) {
+  h->mb.i_type = P_8x8;
+  h->mb.i_partition = D_8x8;
+  h264_analyse_update_cache(h, a);
+  for (int i8 = 0; i8 < 4; ++i8) {
+    const auto divide = [&](int division) {
+      a->i_sub_partition[i8] = h->mb.i_sub_partition[i8] = static_cast<uint8_t>(division);
+      h264_mb_cache_mv_p8x8(h, *a, i8);
+    };
+    const int32_t(&parts)[3] = a->i_cost_sub[i8];
+    const int32_t costs[4] = {parts[0], parts[1], parts[2], a->me8x8[i8].cost};
+    const int64_t most = Within(*a, *std::min_element(costs, std::end(costs)), 5, 4);
+    int best = D_L0_8x8;
+    uint64_t best_cost = COST_MAX64;
+    for (const int division : {D_L0_4x4, D_L0_8x4, D_L0_4x8, D_L0_8x8}) {
+      if (costs[division] > most || costs[division] == COST_MAX) continue;
+      // With nothing to compare to, the whole block needs no measurement.
+      if (division == D_L0_8x8 && best_cost == COST_MAX64) continue;
+      divide(division);
+      h264_mb_mc_8x8(h, i8);
+      const uint64_t cost = h264_rd_cost_part(h, a->i_lambda2, i8, PIXEL_8x8);
+      if (cost >= best_cost) continue;
+      best_cost = cost;
+      best = division;
+    }
+    divide(best);
+  }
 }
 
 void SetQp(h264_t* h, int qp) {
@@ -186,8 +218,12 @@ void h264_mb_analyse_p_rd(h264_t* h, h264_mb_analysis_t* a, int i_satd) {
       a->i_cost16x8 < std::min<int64_t>(most, COST_MAX) ? Measure(h, a, P_L0, D_16x8) : COST_MAX;
   a->i_cost8x16 =
       a->i_cost8x16 < std::min<int64_t>(most, COST_MAX) ? Measure(h, a, P_L0, D_8x16) : COST_MAX;
-  a->i_cost8x8 =
-      a->i_cost8x8 < std::min<int64_t>(most, COST_MAX) ? Measure(h, a, P_8x8, D_8x8) : COST_MAX;
+  if (a->i_cost8x8 < std::min<int64_t>(most, COST_MAX)) {
+    if (h->param.analyse.inter & H264_ANALYSE_PSUB8x8) ChooseDivisions(h, a);
+    a->i_cost8x8 = Measure(h, a, P_8x8, D_8x8);
+  } else {
+    a->i_cost8x8 = COST_MAX;
+  }
 }
 
 void h264_intra_rd_refine(h264_t* h, h264_mb_analysis_t* a) {
@@ -215,21 +251,33 @@ void h264_mb_refine_vectors_rd(h264_t* h, h264_mb_analysis_t* a, int i_cost) {
       for (int i = 0; i < 2; ++i) h264_me_refine_qpel_rd(h, &a->me8x16[i], a->i_lambda2, 4 * i);
       break;
     default:
-      for (int i = 0; i < 4; ++i) {
-        if (a->i_sub_partition[i] == D_L0_8x8)
-          h264_me_refine_qpel_rd(h, &a->me8x8[i], a->i_lambda2, 4 * i);
+      for (int i8 = 0; i8 < 4; ++i8) {
+        const h264_block_parts_t parts = h264_mb_parts8x8(a, i8);
+        for (int i = 0; i < parts.count; ++i)
+          h264_me_refine_qpel_rd(h, &parts.me[i], a->i_lambda2, 4 * i8 + parts.first[i]);
       }
   }
 }
 
 void h264_mb_analyse_transform_rd(h264_t* h, h264_mb_analysis_t* a, int* i_satd, int* i_rd) {
-  if (!h->param.analyse.b_transform_8x8 || !h264_mb_transform_8x8_allowed(h)) return;
+  h264_mb_t& mb = h->mb;
+  if (!h->param.analyse.b_transform_8x8) return;
+  // The larger transform takes whole 8x8 blocks.
+  uint8_t divisions[4] = {};
+  if (mb.i_type == P_8x8) std::copy_n(a->i_sub_partition, 4, divisions);
+  const auto divide = [&](const uint8_t(&as)[4]) {
+    if (mb.i_type != P_8x8) return;
+    std::copy_n(as, 4, a->i_sub_partition);
+    std::copy_n(as, 4, mb.i_sub_partition);
+  };
+  divide({D_L0_8x8, D_L0_8x8, D_L0_8x8, D_L0_8x8});
+  if (!h264_mb_transform_8x8_allowed(h)) return divide(divisions);
   h264_analyse_update_cache(h, a);
-  h->mb.b_transform_8x8 ^= 1;
+  mb.b_transform_8x8 ^= 1;
   const int cost = h264_rd_cost_mb(h, a->i_lambda2);
   if (*i_rd < cost) {
-    h->mb.b_transform_8x8 ^= 1;
-    return;
+    mb.b_transform_8x8 ^= 1;
+    return divide(divisions);
   }
   // What is asked of intra modes follows.
   if (*i_rd > 0) *i_satd = static_cast<int>(int64_t{*i_satd} * cost / *i_rd);

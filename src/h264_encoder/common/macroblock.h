@@ -136,7 +136,7 @@ struct h264_mb_pic_t {
   uint32_t i8x8_nnz_buf[4];
   // How busy the source is, by block; 0: not asked yet, else one more.
   uint64_t fenc_hadamard_cache[9];
-  uint32_t fenc_satd_cache[16];
+  uint32_t fenc_satd_cache[32];
   // Coefficients of the source itself, where i_psy_trellis asks for them.
   alignas(64) int16_t fenc_dct8[4][64];
   alignas(64) int16_t fenc_dct4[16][16];

@@ -24,6 +24,8 @@ bool h264_mb_chroma_needs_nothing(h264_t* h);
 // One 8x8 block of an inter macroblock whose prediction is in place. The DC of its chroma is not
 // coded: this is for comparing.
 void h264_macroblock_encode_p8x8(h264_t* h, int i8);
+// Only luma, from the prediction that is there.
+void h264_macroblock_encode_p4x4(h264_t* h, int block);
 
 // Before a 4x4 block is predicted: where no samples exist above to the right, the last one above
 // stands in for them.

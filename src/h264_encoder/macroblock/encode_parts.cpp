@@ -102,6 +102,29 @@ void h264_macroblock_encode_p8x8(h264_t* h, int i8) {
   if (planes == 1) h264_mb_encode_chroma_p8x8(h, i8);
 }
 
+void h264_macroblock_encode_p4x4(h264_t* h, int block) {
+  const h264_mb_t& mb = h->mb;
+  for (int plane = 0; plane < h264_luma_planes(h); ++plane) {
+    const int number = 16 * plane + block;
+    if (mb.b_lossless) {
+      h264_lossless_i4x4(h, number);
+      continue;
+    }
+    const int qp = h264_plane_qp(mb, plane);
+    const int list = h264_plane_list(CQM_4PY, plane);
+    uint8_t* const fdec = mb.pic.p_fdec[plane] + LumaOffset(block, FDEC_STRIDE);
+    alignas(32) int16_t dct[16];
+    h->dctf.sub4x4_dct(dct, mb.pic.p_fenc[plane] + LumaOffset(block, FENC_STRIDE), fdec);
+    const int category = h264_plane_category(DCT_LUMA_4x4, plane);
+    const bool levels = Quant4x4(h, dct, list, qp, category, number) != 0;
+    *BlockFlag(h, number) = levels;
+    if (!levels) continue;
+    h->zigzagf.scan_4x4(h->dct.luma4x4[number], dct);
+    h->quantf.dequant_4x4(dct, h->dequant4_mf[list], qp);
+    h->dctf.add4x4_idct(fdec, dct);
+  }
+}
+
 bool h264_macroblock_probe_skip(h264_t* h, bool predicted) {
   if (!predicted) h264_mb_mc_pskip_luma(h);
   if (!PlaneNeedsNothing(h, 0)) return false;

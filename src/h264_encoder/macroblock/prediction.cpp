@@ -152,7 +152,14 @@ void PredictBlock(h264_t* h, int x, int y, int width, int height) {
   }
 }
 
-void PredictQuadrant(h264_t* h, int i8) {
+void ClippedSkipVector(const h264_mb_t& mb, int* mvx, int* mvy) {
+  *mvx = std::clamp<int>(mb.cache.pskip_mv[0], mb.mv_min[0], mb.mv_max[0]);
+  *mvy = std::clamp<int>(mb.cache.pskip_mv[1], mb.mv_min[1], mb.mv_max[1]);
+}
+
+}  // namespace
+
+void h264_mb_mc_8x8(h264_t* h, int i8) {
   const int x = 2 * (i8 & 1);
   const int y = i8 & 2;
   const int division = h->mb.i_type == P_8x8 ? int{h->mb.i_sub_partition[i8]} : int{D_L0_8x8};
@@ -164,17 +171,10 @@ void PredictQuadrant(h264_t* h, int i8) {
   }
 }
 
-void ClippedSkipVector(const h264_mb_t& mb, int* mvx, int* mvy) {
-  *mvx = std::clamp<int>(mb.cache.pskip_mv[0], mb.mv_min[0], mb.mv_max[0]);
-  *mvy = std::clamp<int>(mb.cache.pskip_mv[1], mb.mv_min[1], mb.mv_max[1]);
-}
-
-}  // namespace
-
 void h264_mb_mc(h264_t* h) {
   switch (h->mb.i_partition) {
     case D_8x8:
-      for (int i8 = 0; i8 < 4; ++i8) PredictQuadrant(h, i8);
+      for (int i8 = 0; i8 < 4; ++i8) h264_mb_mc_8x8(h, i8);
       break;
     case D_16x16:
       PredictBlock(h, 0, 0, 4, 4);

@@ -8,6 +8,8 @@ namespace OrvanRTC {
 
 // Into the reconstruction buffer, as partition, references and vectors in the cache say.
 void h264_mb_mc(h264_t* h);
+// Only of 8x8 block i8.
+void h264_mb_mc_8x8(h264_t* h, int i8);
 // The skip prediction, luma and chroma: from reference 0 with the vector pskip_mv.
 void h264_mb_mc_pskip_luma(h264_t* h);
 void h264_mb_mc_pskip_chroma(h264_t* h);

@@ -18,18 +18,22 @@ int Difference(uint32_t a, uint32_t b) {
 }
 
 // How busy a block is, without its brightness.
-int Busyness4x4(const h264_t* h, const uint8_t* block, ptrdiff_t stride) {
-  return h->pixf.satd[PIXEL_4x4](block, stride, kBlack, 0) -
-         (h->pixf.sad[PIXEL_4x4](block, stride, kBlack, 0) >> 1);
+int Busyness(const h264_t* h, int i_pixel, const uint8_t* block, ptrdiff_t stride) {
+  return h->pixf.satd[i_pixel](block, stride, kBlack, 0) -
+         (h->pixf.sad[i_pixel](block, stride, kBlack, 0) >> 1);
 }
 
 // How much the block lost or won in detail. An eye sees blur sooner than noise.
 int LostDetail(h264_t* h, int i_pixel, int x, int y, const uint8_t* fenc, const uint8_t* fdec) {
   h264_mb_pic_t& pic = h->mb.pic;
-  if (i_pixel == PIXEL_4x4) {
-    uint32_t& cached = pic.fenc_satd_cache[x / 4 + y];
-    if (!cached) cached = static_cast<uint32_t>(Busyness4x4(h, fenc, FENC_STRIDE)) + 1;
-    return std::abs(Busyness4x4(h, fdec, FDEC_STRIDE) - static_cast<int>(cached - 1));
+  if (i_pixel > PIXEL_8x8) {
+    // Eight 8x4 blocks, eight 4x8 and sixteen 4x4.
+    const int place = i_pixel == PIXEL_8x4   ? x / 8 + y / 2
+                      : i_pixel == PIXEL_4x8 ? 8 + x / 4 + y / 2
+                                             : 16 + x / 4 + y;
+    uint32_t& cached = pic.fenc_satd_cache[place];
+    if (!cached) cached = static_cast<uint32_t>(Busyness(h, i_pixel, fenc, FENC_STRIDE)) + 1;
+    return std::abs(Busyness(h, i_pixel, fdec, FDEC_STRIDE) - static_cast<int>(cached - 1));
   }
   // One 16x16 block, two 16x8, two 8x16 and four 8x8.
   constexpr uint8_t kFirst[4] = {0, 1, 3, 5};
@@ -135,6 +139,16 @@ uint64_t h264_rd_cost_part(h264_t* h, int lambda2, int i8, int i_pixel) {
   const int y = 8 * (i8 >> 1);
   const int64_t error = LumaError(h, i_pixel, x, y) + WeightedChromaError(h, i_pixel, x, y);
   return Cost(error, h264_partition_size(h, i8, i_pixel), lambda2);
+}
+
+uint64_t h264_rd_cost_subpart(h264_t* h, int lambda2, int block, int i_pixel) {
+  h264_macroblock_encode_p4x4(h, block);
+  if (i_pixel == PIXEL_8x4) h264_macroblock_encode_p4x4(h, block + 1);
+  if (i_pixel == PIXEL_4x8) h264_macroblock_encode_p4x4(h, block + 2);
+  const int x = 4 * h264_block_x[block];
+  const int y = 4 * h264_block_y[block];
+  return Cost(LumaError(h, i_pixel, x, y) + ChromaLikeLumaError(h, i_pixel, x, y),
+              h264_subpartition_size(h, block, i_pixel), lambda2);
 }
 
 uint64_t h264_rd_cost_i8x8(h264_t* h, int lambda2, int i8, int mode, uint8_t* edge) {

@@ -21,6 +21,9 @@ int h264_ssd_mb(h264_t* h);
 // partition, which starts at 8x8 block i8, has to be in place.
 uint64_t h264_rd_cost_part(h264_t* h, int lambda2, int i8, int i_pixel);
 // edge: filtered, H264_EDGE_SIZE bytes for each plane that is coded like luma.
+// The same for a part of an 8x8 block, which starts at a 4x4 block; without chroma that has fewer
+// samples.
+uint64_t h264_rd_cost_subpart(h264_t* h, int lambda2, int block, int i_pixel);
 uint64_t h264_rd_cost_i8x8(h264_t* h, int lambda2, int i8, int mode, uint8_t* edge);
 uint64_t h264_rd_cost_i4x4(h264_t* h, int lambda2, int block, int mode);
 // `code`: transform and quantise first; otherwise the levels are there.

@@ -49,9 +49,13 @@ int64_t h264_partition_size(h264_t* h, int i8, int i_pixel) {
   };
   if (h->pps.b_cabac) {
     CabacCounter counter(h);
-    if (i_pixel == PIXEL_8x8 && !both) counter.Decide(cabac::kSubMbTypeP, 1);
+    const bool sub = i_pixel == PIXEL_8x8 && !both;
+    if (sub) {
+      cabac::WritePSubType(&counter, h->mb.i_sub_partition[i8]);
+      cabac::WriteSubVectors(h, &counter, i8);
+    }
     for (int list = 0; list < 2; ++list) {
-      if (!uses(list)) continue;
+      if (sub || !uses(list)) continue;
       if (i_pixel == PIXEL_16x8) {
         cabac::WriteVector<4, 2>(h, &counter, 4 * i8, list);
       } else if (i_pixel == PIXEL_8x16) {
@@ -70,9 +74,14 @@ int64_t h264_partition_size(h264_t* h, int i8, int i_pixel) {
     return counter.size();
   }
   CavlcCounter counter;
-  if (i_pixel == PIXEL_8x8 && !both) counter.Put(1, 1);
+  const bool sub = i_pixel == PIXEL_8x8 && !both;
+  if (sub) {
+    counter.Ue(cavlc::kSubTypes[h->mb.i_sub_partition[i8]]);
+    cavlc::WriteSubVectors(h, &counter, i8);
+  }
   for (int list = 0; list < 2; ++list) {
-    if (uses(list)) cavlc::WriteVector(h, &counter, 4 * i8, i_pixel == PIXEL_16x8 ? 4 : 2, list);
+    if (!sub && uses(list))
+      cavlc::WriteVector(h, &counter, 4 * i8, i_pixel == PIXEL_16x8 ? 4 : 2, list);
   }
   ForQuadrants(i8, i_pixel, [&](int i) {
     for (int plane = 0; plane < planes; ++plane) {
@@ -84,6 +93,38 @@ int64_t h264_partition_size(h264_t* h, int i8, int i_pixel) {
       cavlc::WriteBlock(h, &counter, DCT_CHROMA_AC, block, cavlc::Column(h, block),
                         h->dct.luma4x4[block] + 1);
     });
+  });
+  return counter.size();
+}
+
+int64_t h264_subpartition_size(h264_t* h, int block, int i_pixel) {
+  const int end = 16 * h264_luma_planes(h);
+  const int second = i_pixel == PIXEL_4x4 ? 0 : i_pixel == PIXEL_8x4 ? 1 : 2;
+  const auto for_blocks = [&](auto function) {
+    for (int i = block; i < end; i += 16) {
+      function(i);
+      if (second) function(i + second);
+    }
+  };
+  if (h->pps.b_cabac) {
+    CabacCounter counter(h);
+    if (i_pixel == PIXEL_8x4) {
+      cabac::WriteVector<2, 1>(h, &counter, block);
+    } else if (i_pixel == PIXEL_4x8) {
+      cabac::WriteVector<1, 2>(h, &counter, block);
+    } else {
+      cabac::WriteVector<1, 1>(h, &counter, block);
+    }
+    for_blocks([&](int i) {
+      cabac::WriteBlock(h, &counter, h264_plane_category(DCT_LUMA_4x4, i / 16), i,
+                        h->dct.luma4x4[i]);
+    });
+    return counter.size();
+  }
+  CavlcCounter counter;
+  cavlc::WriteVector(h, &counter, block, i_pixel == PIXEL_8x4 ? 2 : 1);
+  for_blocks([&](int i) {
+    cavlc::WriteBlock(h, &counter, DCT_LUMA_4x4, i, cavlc::Column(h, i), h->dct.luma4x4[i]);
   });
   return counter.size();
 }
