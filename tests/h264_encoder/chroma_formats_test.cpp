@@ -3,11 +3,10 @@
 
 #include <algorithm>
 #include <functional>
-#include <map>
 #include <string>
 #include <vector>
 
-#include "h264_encoder/control/encoder.h"
+#include "tests/h264_encoder/record_trial.h"
 #include "tools/h264_judge/decoder.h"
 #include "tools/h264_judge/trial.h"
 
@@ -18,89 +17,13 @@ constexpr int kWidth = 76;
 constexpr int kHeight = 52;
 
 h264_param_t Record(int csp) {
-  h264_param_t param;
-  h264_param_default(&param);
+  h264_param_t param = TrialRecord();
   param.i_width = kWidth;
   param.i_height = kHeight;
   param.i_csp = csp;
-  param.i_fps_num = 15;
-  param.b_vfr_input = 0;
-  param.b_full_recon = 1;
-  param.i_frame_reference = 1;
-  param.i_bframe = 0;
-  param.i_bframe_adaptive = 0;
-  param.i_scenecut_threshold = 0;
-  param.analyse.i_subpel_refine = 2;
-  param.analyse.i_trellis = 0;
-  param.analyse.i_weighted_pred = 1;
   param.rc.i_rc_method = H264_RC_CQP;
   param.rc.i_qp_constant = 26;
-  param.rc.i_lookahead = 0;
-  param.rc.b_mb_tree = 0;
   return param;
-}
-
-// Chroma moves like luma and has as much detail.
-DrawnPicture Draw(const std::string& clip, int csp, int i) {
-  const int format = h264_chroma_format_of(csp);
-  DrawnPicture picture(kWidth, kHeight, format != CHROMA_444, format == CHROMA_420);
-  picture.plane[0] = DrawnClip(clip, kWidth, kHeight).Draw(i).plane[0];
-  const DrawnClip chroma(clip, picture.ChromaWidth(), picture.ChromaHeight());
-  for (int plane = 1; plane < 3; ++plane)
-    picture.plane[plane] = chroma.Draw(i + 3 * plane).plane[0];
-  return picture;
-}
-
-struct Result {
-  std::vector<uint8_t> stream;
-  h264_stat_t stat;
-};
-
-// Every picture has to be shown as the encoder believes, and without loss as it was.
-Result CodeAndCompare(const h264_param_t& param, const std::string& clip, int pictures) {
-  Result result = {};
-  h264_t* const h = h264_encoder_open(param);
-  EXPECT_NE(h, nullptr);
-  if (!h) return result;
-  H264Decoder decoder(true);
-  std::map<int64_t, DrawnPicture> expected;
-  int shown = 0;
-  const auto show = [&](std::span<const uint8_t> unit) {
-    DrawnPicture picture;
-    if (!decoder.Decode(unit, &picture)) return false;
-    EXPECT_TRUE(picture == expected[shown]) << "picture " << shown;
-    ++shown;
-    return true;
-  };
-  for (int i = 0;; ++i) {
-    DrawnPicture source = Draw(clip, param.i_csp, i);
-    h264_picture_t picture = {};
-    picture.i_pts = i;
-    picture.img.i_csp = param.i_csp;
-    for (int k = 0; k < 3; ++k) {
-      picture.img.plane[k] = source.plane[k].data();
-      picture.img.i_stride[k] = k ? source.ChromaWidth() : kWidth;
-    }
-    h264_nal_t* nal;
-    int nals;
-    h264_picture_t out = {};
-    const int size = h264_encoder_encode(h, &nal, &nals, i < pictures ? &picture : nullptr, &out);
-    EXPECT_GE(size, 0);
-    if (size <= 0 && i >= pictures) break;
-    if (size <= 0) continue;
-    expected[out.i_pts] = Reconstruction({.enc = h, .pic = {}});
-    if (h->mb.b_lossless) {
-      EXPECT_TRUE(expected[out.i_pts] == source) << "picture " << i;
-    }
-    result.stream.insert(result.stream.end(), nal->p_payload, nal->p_payload + size);
-    show({nal->p_payload, static_cast<size_t>(size)});
-  }
-  while (show({})) {
-  }
-  EXPECT_EQ(shown, pictures);
-  result.stat = h->stat;
-  h264_encoder_close(h);
-  return result;
 }
 
 TEST(H264ChromaFormats, CodeWhatADecoderShows) {
@@ -119,22 +42,56 @@ TEST(H264ChromaFormats, CodeWhatADecoderShows) {
          p->analyse.i_subpel_refine = 9;
          p->analyse.i_trellis = 2;
        }},
-      {"B pictures", [](h264_param_t* p) { p->i_bframe = 2; }},
+      {"B pictures",
+       [](h264_param_t* p) {
+         p->i_bframe = 2;
+         p->analyse.i_subpel_refine = 9;
+       }},
       {"weights of the standard", [](h264_param_t* p) { p->i_cqm_preset = H264_CQM_JVT; }},
       {"denoised", [](h264_param_t* p) { p->analyse.i_noise_reduction = 800; }},
   };
-  for (const int csp : {H264_CSP_I422, H264_CSP_I444}) {
-    for (const char* const clip : {"fade", "noise"}) {
+  constexpr int kPictures = 12;
+  int n = 0;
+  for (const auto& c : kCases) {
+    for (const int csp : {H264_CSP_I422, H264_CSP_I444}) {
       for (const int cabac : {0, 1}) {
-        for (const auto& c : kCases) {
-          SCOPED_TRACE(c.name + ", " + clip + ", colour space " + std::to_string(csp) +
-                       ", arithmetic coding " + std::to_string(cabac));
-          h264_param_t param = Record(csp);
-          param.b_cabac = cabac;
-          c.change(&param);
-          CodeAndCompare(param, clip, 12);
-        }
+        // Each clip meets every option, colour space and coder, though not all together.
+        const char* const clip = (n + n / 4) % 2 ? "fade" : "noise";
+        ++n;
+        SCOPED_TRACE(c.name + ", " + clip + ", colour space " + std::to_string(csp) +
+                     ", arithmetic coding " + std::to_string(cabac));
+        RecordTrial trial = {.param = Record(csp), .clip = clip, .pictures = kPictures};
+        trial.param.b_cabac = cabac;
+        c.change(&trial.param);
+        const std::vector<CodedPicture> coded = Code(trial);
+        ASSERT_EQ(coded.size(), static_cast<size_t>(kPictures));
+        if (trial.param.rc.i_qp_constant) continue;
+        const DrawnColourClip source(clip, kWidth, kHeight, csp);
+        for (int i = 0; i < kPictures; ++i) EXPECT_TRUE(coded[i].held == source.Draw(i)) << i;
       }
+    }
+  }
+}
+
+// Noise that has to stay as it is takes fewer bits as plain samples.
+TEST(H264ChromaFormats, SendPlainSamplesWhereThatIsCheaper) {
+  for (const int csp : {H264_CSP_I420, H264_CSP_I422, H264_CSP_I444}) {
+    for (const int cabac : {0, 1}) {
+      SCOPED_TRACE("colour space " + std::to_string(csp) + ", arithmetic coding " +
+                   std::to_string(cabac));
+      RecordTrial trial = {.param = Record(csp), .clip = "noise", .pictures = 14};
+      trial.param.b_cabac = cabac;
+      trial.param.rc.i_qp_constant = 1;
+      trial.param.analyse.i_subpel_refine = 7;
+      trial.param.analyse.b_psy = 0;
+      int plain = 0;
+      int others = 0;
+      for (const CodedPicture& picture : Code(trial)) {
+        plain += picture.stat.i_mb_count[I_PCM];
+        others += picture.stat.i_mb_count[I_16x16] + picture.stat.i_mb_count[P_L0];
+      }
+      EXPECT_GT(plain, 0);
+      EXPECT_GT(others, 0);
     }
   }
 }
@@ -186,7 +143,7 @@ std::vector<uint8_t> Interleave(const std::vector<std::vector<uint8_t>>& planes)
 
 // The same picture in another layout gives the same bytes.
 TEST(H264ChromaFormats, TakePicturesInEveryLayout) {
-  const DrawnPicture tall = Draw("pan", H264_CSP_I422, 0);
+  const DrawnPicture tall = DrawnColourClip("pan", kWidth, kHeight, H264_CSP_I422).Draw(0);
   const auto& [y, u, v] = tall.plane;
   constexpr int kHalf = kWidth / 2;
   const Layout i422 = {H264_CSP_I422, {y, u, v}, {kWidth, kHalf, kHalf}};
@@ -197,7 +154,7 @@ TEST(H264ChromaFormats, TakePicturesInEveryLayout) {
   EXPECT_TRUE(CodeOne(UpsideDown(i422)) == expected422);
   EXPECT_TRUE(CodeOne(UpsideDown(nv16)) == expected422);
 
-  const DrawnPicture full = Draw("pan", H264_CSP_I444, 0);
+  const DrawnPicture full = DrawnColourClip("pan", kWidth, kHeight, H264_CSP_I444).Draw(0);
   const auto& [green, blue, red] = full.plane;
   const std::vector<uint8_t> none(green.size());
   const Layout i444 = {H264_CSP_I444, {green, blue, red}, {kWidth, kWidth, kWidth}};

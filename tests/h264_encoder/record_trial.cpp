@@ -48,7 +48,9 @@ h264_param_t TrialRecord() {
 
 h264_picture_t PictureOf(DrawnPicture* source) {
   h264_picture_t picture = {};
-  picture.img.i_csp = H264_CSP_I420;
+  picture.img.i_csp = source->v_shift   ? H264_CSP_I420
+                      : source->h_shift ? H264_CSP_I422
+                                        : H264_CSP_I444;
   for (int k = 0; k < 3; ++k) {
     picture.img.plane[k] = source->plane[k].data();
     picture.img.i_stride[k] = k ? source->ChromaWidth() : source->width;
@@ -85,7 +87,8 @@ std::vector<CodedPicture> Code(const RecordTrial& trial) {
   std::vector<CodedPicture> coded;
   h264_t* const h = h264_encoder_open(trial.param);
   if (!h) return coded;
-  const DrawnClip clip(trial.clip, trial.param.i_width, trial.param.i_height);
+  const DrawnColourClip clip(trial.clip, trial.param.i_width, trial.param.i_height,
+                             trial.param.i_csp);
   H264Decoder decoder(trial.param.i_bframe > 0);
   std::map<int64_t, DrawnPicture> held;  // by the time when they are shown
   std::vector<DrawnPicture> shown;
@@ -110,6 +113,7 @@ std::vector<CodedPicture> Code(const RecordTrial& trial) {
     }
     EXPECT_EQ(sum, static_cast<size_t>(size));
     result.slice_qp = h->sh.i_qp;
+    result.stat = h->stat.frame;
     result.bytes.assign(nal->p_payload, nal->p_payload + size);
     result.held = Reconstruction({.enc = h, .pic = {}});
     held.emplace(result.out.i_pts, result.held);

@@ -18,7 +18,7 @@ inline constexpr int kRecordHeight = 52;
 // One reference, no B pictures, 200 kbit/s at 15 pictures a second; the rest as it comes.
 h264_param_t TrialRecord();
 
-// Shows the planes of `source`, which has to stay.
+// Shows the planes of `source`, which has to stay: I420, I422 or I444.
 h264_picture_t PictureOf(DrawnPicture* source);
 
 struct CodedUnit {
@@ -33,6 +33,7 @@ struct CodedPicture {
   int slice_qp;        // of the last slice
   std::vector<uint8_t> bytes;
   DrawnPicture held;  // what the encoder predicts from
+  h264_frame_stat_t stat;
   std::vector<CodedUnit> units;
 
   std::vector<CodedUnit> Of(int type) const;

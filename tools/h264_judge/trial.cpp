@@ -74,6 +74,21 @@ h264enc_image_t ImageOf(const DrawnPicture& picture) {
           .i_height = picture.height};
 }
 
+DrawnColourClip::DrawnColourClip(const std::string& name, int width, int height, int csp)
+    : format_(h264_chroma_format_of(csp & H264_CSP_MASK)),
+      luma_(name, width, height),
+      chroma_(name, format_ == CHROMA_444 ? width : width / 2, height) {}
+
+DrawnPicture DrawnColourClip::Draw(int index) const {
+  const DrawnPicture drawn = luma_.Draw(index);
+  if (format_ == CHROMA_420) return drawn;
+  DrawnPicture picture(drawn.width, drawn.height, format_ != CHROMA_444, 0);
+  picture.plane[0] = drawn.plane[0];
+  for (int plane = 1; plane < 3; ++plane)
+    picture.plane[plane] = chroma_.Draw(index + 3 * plane).plane[0];
+  return picture;
+}
+
 h264enc_t* OpenForTrial(const H264Trial& trial) {
   TickTime::SetSource([] { return now_ms; });
   h264enc_settings_t settings = {};

@@ -59,6 +59,20 @@ DrawnPicture Reconstruction(const h264enc_t& enc);
 
 h264enc_image_t ImageOf(const DrawnPicture& picture);
 
+// A clip with the chroma of a colour space (h264_csp). Where that isn't I420, chroma moves like luma
+// and has as much detail.
+class DrawnColourClip {
+ public:
+  DrawnColourClip(const std::string& name, int width, int height, int csp);
+
+  DrawnPicture Draw(int index) const;
+
+ private:
+  const int format_;
+  const DrawnClip luma_;
+  const DrawnClip chroma_;
+};
+
 }  // namespace OrvanRTC
 
 #endif  // TOOLS_H264_JUDGE_TRIAL_H_

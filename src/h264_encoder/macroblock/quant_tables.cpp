@@ -128,23 +128,22 @@ int FillList(const ListTables<size>& list, const uint8_t* weights, uint16_t (*bi
 }
 
 // How much is taken off coefficients above the last QP: more and more, in the end everything.
-void FillEmergency(uint16_t (*offsets)[H264_NR_CATEGORIES][64]) {
+void FillEmergency(const Tables& tables) {
   constexpr int kSteps = QP_MAX - QP_MAX_SPEC;
-  constexpr int kLastRow = QP_MAX_SPEC % 6;
   for (int step = 0; step < kSteps; ++step) {
     for (int category = 0; category < H264_NR_CATEGORIES; ++category) {
       const bool big = category == NR_LUMA_8x8 || category == NR_CHROMA_8x8;
       const bool chroma = category == NR_CHROMA_4x4 || category == NR_CHROMA_8x8;
       for (int k = 0; k < (big ? 64 : 16); ++k) {
         const int first_step = !chroma || k == 0 ? 12 : 0;
-        uint16_t* const offset = &offsets[step][category][k];
+        uint16_t* const offset = &tables.emergency[step][category][k];
         if (step == kSteps - 1) {
           *offset = INT16_MAX;
         } else if (step < first_step) {
           *offset = 0;
         } else {
-          const int64_t start = big ? (int64_t{1} << 32) / kQuant8[kLastRow][Class8(k)]
-                                    : (int64_t{1} << 31) / kQuant4[kLastRow][Class4(k)];
+          const int32_t start = big ? tables.list8[CQM_4PY].unquant[QP_MAX_SPEC][k]
+                                    : tables.list4[CQM_4PY].unquant[QP_MAX_SPEC][k];
           const double position =
               (step - first_step + 1) / static_cast<double>(kSteps - first_step);
           const double value = (std::exp2(position * kSteps / 10) * 0.003 - 0.003) * start + 0.5;
@@ -206,7 +205,7 @@ int h264_cqm_init(h264_t* h) {
     h->unquant8_mf[list] = tables.list8[list].unquant;
     h->dequant8_mf[list] = tables.list8[list].dequant;
   }
-  FillEmergency(tables.emergency);
+  FillEmergency(tables);
   h->nr_offset_emergency = tables.emergency;
   return rc.i_qp_min <= rc.i_qp_max ? 0 : -1;
 }

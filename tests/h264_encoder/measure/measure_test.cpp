@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <random>
+#include <string>
 #include <vector>
 
 #include "h264_encoder/analysis/analyse.h"
@@ -27,26 +28,45 @@ namespace {
 // An encoder that has just coded two pictures.
 class Encoder {
  public:
-  Encoder(bool cabac, int qp, const char* clip_name) {
-    const H264Trial trial = {
-        .clip = clip_name, .width = 320, .height = 240, .usage = 258, .qp = qp};
-    enc_ = OpenForTrial(trial);
-    h264_param_t& param = Get()->param;
+  Encoder(bool cabac, int qp, const char* clip_name, int csp = H264_CSP_I420) {
+    h264_param_t param;
+    h264_param_default(&param);
+    param.i_width = 128;
+    param.i_height = 96;
+    param.i_csp = csp;
+    param.b_vfr_input = 0;
     param.b_cabac = cabac;
-    h264enc_control(enc_, kH264SetSpeedLevel, 5, nullptr);
-    const DrawnClip clip(clip_name, trial.width, trial.height);
+    param.i_frame_reference = 1;
+    param.i_bframe = 0;
+    param.analyse.i_subpel_refine = 10;
+    param.analyse.i_trellis = 2;
+    param.rc.i_rc_method = H264_RC_ABR;
+    param.rc.i_bitrate = 600;
+    param.rc.i_qp_min = param.rc.i_qp_max = qp;
+    param.rc.i_lookahead = 0;
+    param.rc.b_mb_tree = 0;
+    h_ = h264_encoder_open(param);
+    const DrawnColourClip clip(clip_name, param.i_width, param.i_height, csp);
     for (int i = 0; i < 2; ++i) {
-      PassTime(100);
-      const DrawnPicture picture = clip.Draw(i);
-      const uint8_t* data;
-      EXPECT_GT(h264enc_encode(enc_, ImageOf(picture), &data), 0);
+      DrawnPicture picture = clip.Draw(10 + i);  // Noise begins there.
+      h264_picture_t in = {};
+      in.i_pts = i;
+      in.img.i_csp = csp;
+      for (int k = 0; k < 3; ++k) {
+        in.img.plane[k] = picture.plane[k].data();
+        in.img.i_stride[k] = k ? picture.ChromaWidth() : picture.width;
+      }
+      h264_nal_t* nal;
+      int nals;
+      h264_picture_t out;
+      EXPECT_GT(h264_encoder_encode(h_, &nal, &nals, &in, &out), 0);
     }
   }
-  ~Encoder() { h264enc_close(enc_); }
-  h264_t* Get() { return enc_->enc; }
+  ~Encoder() { h264_encoder_close(h_); }
+  h264_t* Get() { return h_; }
 
  private:
-  h264enc_t* enc_ = nullptr;
+  h264_t* h_;
 };
 
 // Codes the last picture once more. Calls with counted and written size of each macroblock, in
@@ -82,23 +102,32 @@ void CodeAgain(h264_t* h, Function function) {
 }
 
 TEST(H264Measure, CountsWhatWillBeWritten) {
-  for (const char* const clip : {"pan", "noise"}) {
-    for (const int qp : {10, 26, 40}) {
-      int macroblocks = 0;
-      CodeAgain(Encoder(false, qp, clip).Get(), [&](int64_t counted, int64_t written) {
-        EXPECT_EQ(counted, written) << clip << " " << qp;
-        ++macroblocks;
-      });
-      EXPECT_GT(macroblocks, 10) << clip << " " << qp;
+  const struct {
+    const char* clip;
+    int qp;
+    int csp;
+  } kCases[] = {{"pan", 10, H264_CSP_I420},   {"pan", 26, H264_CSP_I420},
+                {"pan", 40, H264_CSP_I420},   {"noise", 10, H264_CSP_I420},
+                {"noise", 26, H264_CSP_I420}, {"noise", 40, H264_CSP_I420},
+                {"pan", 20, H264_CSP_I422},   {"noise", 34, H264_CSP_I422},
+                {"pan", 20, H264_CSP_I444},   {"noise", 34, H264_CSP_I444}};
+  for (const auto& [clip, qp, csp] : kCases) {
+    SCOPED_TRACE(std::string(clip) + ", QP " + std::to_string(qp) + ", colour space " +
+                 std::to_string(csp));
+    int macroblocks = 0;
+    CodeAgain(Encoder(false, qp, clip, csp).Get(), [&](int64_t counted, int64_t written) {
+      EXPECT_EQ(counted, written);
+      ++macroblocks;
+    });
+    EXPECT_GT(macroblocks, 10);
 
-      double all_counted = 0;
-      double all_written = 0;
-      CodeAgain(Encoder(true, qp, clip).Get(), [&](int64_t counted, int64_t written) {
-        all_counted += static_cast<double>(counted);
-        all_written += static_cast<double>(written);
-      });
-      EXPECT_NEAR(all_counted / all_written, 1, 0.01) << clip << " " << qp;
-    }
+    double all_counted = 0;
+    double all_written = 0;
+    CodeAgain(Encoder(true, qp, clip, csp).Get(), [&](int64_t counted, int64_t written) {
+      all_counted += static_cast<double>(counted);
+      all_written += static_cast<double>(written);
+    });
+    EXPECT_NEAR(all_counted / all_written, 1, 0.01);
   }
 }
 
@@ -167,7 +196,14 @@ TEST(H264Trellis, SpendsBitsWhereTheyGainMost) {
     alignas(32) int16_t lone[16] = {};
     const int last = h264_zigzag_scan4[15];
     lone[last] = static_cast<int16_t>(h->unquant4_mf[CQM_4PY][kQp][last] * 0.6 / 256);
+    alignas(32) int16_t detail[16];
+    std::memcpy(detail, lone, sizeof(lone));
+    std::memcpy(h->mb.pic.fenc_dct4[0], lone, sizeof(lone));
     EXPECT_FALSE(h264_quant_4x4_trellis(h, lone, CQM_4PY, kQp, DCT_LUMA_4x4, 0)) << cabac;
+    // It is all the detail that the block has.
+    h->mb.i_psy_trellis = 640;
+    EXPECT_TRUE(h264_quant_4x4_trellis(h, detail, CQM_4PY, kQp, DCT_LUMA_4x4, 0)) << cabac;
+    EXPECT_EQ(detail[last], 1) << cabac;
   }
 }
 
