@@ -247,6 +247,15 @@ TEST(H264BPictures, AreShownWhereTheyBelong) {
        H264_TYPE_BREF},
       {"three slices", [](h264_param_t* p) { p->i_slice_count = 3; }, H264_TYPE_B},
       {"key pictures", [](h264_param_t* p) { p->i_keyint_max = 7; }, H264_TYPE_B},
+      {"as discs want them",
+       [](h264_param_t* p) {
+         p->i_bframe = 5;
+         p->i_bframe_pyramid = H264_B_PYRAMID_NORMAL;
+         p->i_frame_reference = 4;
+         p->i_keyint_max = 9;
+         p->b_open_gop = p->b_bluray_compat = p->b_fake_interlaced = 1;
+       },
+       H264_TYPE_BREF},
       {"where they pay off",
        [](h264_param_t* p) {
          p->i_bframe = 3;

@@ -67,8 +67,8 @@ bool MayBeReferred(const h264_param_t& param, int brefs) {
   return param.i_bframe_pyramid == H264_B_PYRAMID_STRICT && brefs == 0;
 }
 
-// The interval of key pictures has the last word.
-void ApplyInterval(h264_t* h, h264_frame_t* frame) {
+// The interval of key pictures has the last word. So many B pictures lead up to this one.
+void ApplyInterval(h264_t* h, h264_frame_t* frame, int bframes) {
   const h264_param_t& param = h->param;
   h264_lookahead_t* const lookahead = h->lookahead;
   int32_t& type = frame->i_type;
@@ -81,7 +81,7 @@ void ApplyInterval(h264_t* h, h264_frame_t* frame) {
   }
   if (type == H264_TYPE_I && since_key >= param.i_keyint_min) {
     if (param.b_open_gop) {
-      lookahead->i_last_keyframe = frame->i_frame;
+      lookahead->i_last_keyframe = frame->i_frame - (param.b_bluray_compat ? bframes : 0);
       frame->b_keyframe = 1;
     } else {
       type = H264_TYPE_IDR;
@@ -102,7 +102,7 @@ int SettleTypes(h264_t* h) {
     h264_frame_t* const frame = lookahead->next[bframes];
     int32_t& type = frame->i_type;
     if (type == H264_TYPE_BREF && !MayBeReferred(param, brefs)) type = H264_TYPE_B;
-    ApplyInterval(h, frame);
+    ApplyInterval(h, frame, bframes);
     if (type == H264_TYPE_IDR && bframes > 0) {
       // Nothing refers across it: the group ends before, and it waits for the next one.
       --bframes;

@@ -281,6 +281,7 @@ void Window::PlaceKeyPictures(int last) const {
     if (frame->i_type == H264_TYPE_I && frame->i_frame - last_key >= param_.i_keyint_min) {
       if (param_.b_open_gop) {
         last_key = frame->i_frame;
+        for (int k = i - 1; param_.b_bluray_compat && IsB(k); --k) --last_key;
       } else if (frame->i_forced_type != H264_TYPE_I) {
         frame->i_type = H264_TYPE_IDR;
       }

@@ -58,10 +58,10 @@ double LargestFrame(const h264_t* h) {
   const h264_level_t& level = *std::find_if(
       std::begin(h264_levels), std::end(h264_levels) - 1,
       [&](const auto& entry) { return static_cast<int>(entry.i_level_idc) == h->sps.i_level_idc; });
-  if (AltModel(h) || h->i_frame == 0) {
-    return 1536.0 * std::max<double>(h->mb.i_mb_count, level.i_max_mbps / 172.0) / level.i_min_cr;
-  }
-  return 3072.0 * h->fenc->f_duration * level.i_max_mbps / level.i_min_cr;
+  const uint32_t min_cr = h->param.b_bluray_compat ? 4 : level.i_min_cr;
+  if (AltModel(h) || h->i_frame == 0)
+    return 1536.0 * std::max<double>(h->mb.i_mb_count, level.i_max_mbps / 172.0) / min_cr;
+  return 3072.0 * h->fenc->f_duration * level.i_max_mbps / min_cr;
 }
 
 double PredictBits(const predictor_t& predictor, double qscale, int satd) {

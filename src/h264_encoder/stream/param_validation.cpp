@@ -46,7 +46,7 @@ bool IsBadPreset(const h264_param_t& param) {
 // What the encoder does not do (yet). Asked after the corrections.
 bool IsSupported(const h264_param_t& param) {
   const h264_param_rc_t& rc = param.rc;
-  return !rc.b_stat_read && !rc.b_stat_write && !param.b_fake_interlaced && !param.b_bluray_compat;
+  return !rc.b_stat_read && !rc.b_stat_write;
 }
 
 // No coefficient may weigh nothing.
@@ -210,6 +210,21 @@ void CorrectAnalysis(h264_param_t* param, int b_open) {
   Flag(&analyse->b_dct_decimate);
 }
 
+// What players of these discs take.
+void KeepToBluray(h264_param_t* param) {
+  param->b_aud = 1;
+  param->i_slice_max_size = param->i_slice_max_mbs = 0;
+  param->b_intra_refresh = 0;
+  param->i_keyint_min = 1;
+  param->i_bframe = std::min(param->i_bframe, 3);
+  param->i_bframe_pyramid = std::min(param->i_bframe_pyramid, int32_t{H264_B_PYRAMID_STRICT});
+  param->i_nal_hrd = std::max(param->i_nal_hrd, int32_t{H264_NAL_HRD_VBR});
+  param->i_frame_reference = std::min(param->i_frame_reference, 6);
+  param->i_dpb_size = std::min(param->i_dpb_size, 6);
+  param->analyse.i_weighted_pred = std::min(param->analyse.i_weighted_pred, 1);
+  if (param->b_fake_interlaced) param->b_pic_struct = 1;
+}
+
 // The lowest level that fits, found once: what is sent later must not outgrow what a decoder was
 // promised. False for a level that doesn't exist.
 bool ChooseLevel(h264_t* h) {
@@ -264,6 +279,7 @@ int h264_validate_parameters(h264_t* h, int b_open) {
   CorrectRate(&param);
   if (param.rc.i_rc_method == H264_RC_ABR && param.rc.i_bitrate == 0) return -1;
 
+  if (param.b_bluray_compat) KeepToBluray(&param);
   Clamp(&param.i_frame_reference, 1, H264_REF_MAX);
   Clamp(&param.i_dpb_size, 0, H264_REF_MAX);
   param.i_scenecut_threshold = std::max(param.i_scenecut_threshold, 0);

@@ -389,8 +389,10 @@ int h264_validate_levels(const h264_t* h) {
   const uint64_t max_rate = uint64_t{level->i_max_br} * rate_factor / 4;
   const uint64_t max_buffer = uint64_t{level->i_max_cpb} * rate_factor / 4;
   const h264_param_t& param = h->param;
+  const bool frames_only = level->i_level_idc <= 20 || level->i_level_idc >= 42;
   const bool fits =
-      mbs <= level->i_max_fs && longest * longest <= 8 * uint64_t{level->i_max_fs} &&
+      !(param.b_fake_interlaced && frames_only) && mbs <= level->i_max_fs &&
+      longest * longest <= 8 * uint64_t{level->i_max_fs} &&
       mbs * static_cast<uint64_t>(h->sps.vui.i_max_dec_frame_buffering) <= level->i_max_dpb &&
       static_cast<uint64_t>(param.rc.i_vbv_max_bitrate) <= max_rate &&
       static_cast<uint64_t>(param.rc.i_vbv_buffer_size) <= max_buffer &&

@@ -465,6 +465,8 @@ void h264_reference_build_list(h264_t* h, int i_poc) {
   h->i_ref[0] = std::min({count[0], h->param.i_frame_reference, h->mb.i_max_ref[0]});
   if (h->sh.i_type == SLICE_TYPE_B) {
     h->i_ref[1] = std::min(count[1], h->mb.i_max_ref[1]);
+    if (h->param.b_bluray_compat)
+      h->i_ref[0] = std::min(h->i_ref[0], h264_is_b_type(h->fref[0][0]->i_type) ? 2 : 1);
   } else {
     SetUpWeights(h);
   }
