@@ -7,6 +7,7 @@
 #include <memory>
 #include <vector>
 
+#include "h264_encoder/kernels/cpu_flags.h"
 #include "h264_encoder/stream/references.h"
 #include "system_wrappers/aligned_malloc.h"
 
@@ -130,6 +131,43 @@ TEST_F(H264References, AnIntraPictureClearsTheDecodersBuffer) {
   h.param.ext.i_bcmltnum = 1;
   Code(41, H264_TYPE_I);
   EXPECT_EQ(h.sh.i_mmco_command_count, 0);
+}
+
+// The nearest picture comes several times, as it is and a little darker than its weight says.
+TEST_F(H264References, OnePictureMayHaveSeveralWeights) {
+  h.param.i_usage = 0;
+  h.param.analyse.i_weighted_pred = H264_WEIGHTED_SMART;
+  h.mb.i_max_ref[0] = 16;
+  h264_mc_init(&h.mc, h264_cpu_features(0));
+  const h264_frame_t* const before = Keep(1);
+  const h264_frame_t* const last = Keep(2);
+  constexpr int kUnweighted = 1000;
+  const struct {
+    int offset;  // that was found
+    std::vector<int> offsets;
+    int blind;  // the one that takes over its vectors
+  } kCases[] = {{kUnweighted, {kUnweighted, -1, kUnweighted}, 1},
+                {5, {5, 4, kUnweighted, kUnweighted}, 1},
+                {-128, {-128, kUnweighted, kUnweighted}, -1}};
+  for (const auto& c : kCases) {
+    for (auto& weights : h.fenc->weight) {
+      for (h264_weight_t& weight : weights) weight = {};
+    }
+    if (c.offset != kUnweighted) {
+      h.fenc->weight[0][0].scale = 1;
+      h.fenc->weight[0][0].offset = c.offset;
+      h.mc.weight_cache(&h.mc, &h.fenc->weight[0][0]);
+    }
+    Code(3);
+    std::vector<int> offsets;
+    for (int i = 0; i < h.i_ref[0]; ++i) {
+      const h264_weight_t& weight = h.fenc->weight[i][0];
+      offsets.push_back(weight.weight_fn ? weight.offset : kUnweighted);
+      EXPECT_EQ(h.fref[0][i], i < h.i_ref[0] - 1 ? last : before) << c.offset;
+    }
+    EXPECT_EQ(offsets, c.offsets) << c.offset;
+    EXPECT_EQ(h.mb.ref_blind_dupe, c.blind) << c.offset;
+  }
 }
 
 TEST_F(H264References, LongTermPicturesStandFirstByIndex) {
