@@ -401,10 +401,6 @@ TEST(H264ParameterRecords, AreRefusedWhenTheyAskForWhatIsNotThere) {
       [](h264_param_t* p) { p->i_csp = H264_CSP_RGB + 1; },
       [](h264_param_t* p) { p->crop_rect.i_left = 0xFFFFFFFE; },
       [](h264_param_t* p) { p->rc.i_bitrate = 0; },
-      [](h264_param_t* p) {
-        p->i_cqm_preset = H264_CQM_CUSTOM;
-        p->cqm_4pc[3] = 0;
-      },
       [](h264_param_t* p) { p->i_level_idc = 14; },
   };
   for (size_t i = 0; i < std::size(kChanges); ++i) {

@@ -294,8 +294,10 @@ void AnalyseRenewed(h264_t* h, h264_mb_analysis_t* a) {
     h264_macroblock_encode(h);
     const h264_mb_pic_t& pic = mb.pic;
     h->mc.copy[PIXEL_16x16](pic.p_fenc[0], FENC_STRIDE, pic.p_fdec[0], FDEC_STRIDE, 16);
-    for (int plane = 1; plane < 3; ++plane)
-      h->mc.copy[PIXEL_8x8](pic.p_fenc[plane], FENC_STRIDE, pic.p_fdec[plane], FDEC_STRIDE, 8);
+    for (int plane = 1; plane < 3; ++plane) {
+      h->mc.copy[mb.chroma_h_shift ? PIXEL_8x8 : PIXEL_16x16](
+          pic.p_fenc[plane], FENC_STRIDE, pic.p_fdec[plane], FDEC_STRIDE, 16 >> mb.chroma_v_shift);
+    }
     Init(h, a);
   }
   a->b_fast_intra = false;

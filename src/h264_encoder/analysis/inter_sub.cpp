@@ -21,7 +21,7 @@ constexpr Division kDivisions[4] = {{PIXEL_4x4, 4, {0, 1, 2, 3}, 5},
                                     {PIXEL_4x8, 2, {0, 1}, 3},
                                     {PIXEL_8x8, 1, {0}, 1}};
 
-// Searches measure chroma only of whole 8x8 blocks.
+// Searches measure chroma only of whole 8x8 blocks, except with 4:4:4.
 int ChromaCost(const h264_t* h, int i8, const Division& division, const h264_me_t* parts) {
   constexpr int kStride = 16;
   const h264_mb_t& mb = h->mb;
@@ -56,7 +56,8 @@ int Search(h264_t* h, const h264_mb_analysis_t* a, int i8, const Division& divis
     h264_mb_cache_mv(h, division.size, block, 0, m->mv);
     cost += m->cost;
   }
-  return h->mb.b_chroma_me ? cost + ChromaCost(h, i8, division, parts) : cost;
+  const bool measured = !h->mb.b_chroma_me || h->mb.i_chroma_format == CHROMA_444;
+  return measured ? cost : cost + ChromaCost(h, i8, division, parts);
 }
 
 }  // namespace

@@ -49,16 +49,6 @@ bool IsSupported(const h264_param_t& param) {
   return !rc.b_stat_read && !rc.b_stat_write;
 }
 
-// No coefficient may weigh nothing.
-bool MatricesFit(const h264_param_t& param) {
-  const auto whole = [](const auto& list) {
-    return std::none_of(std::begin(list), std::end(list), [](int weight) { return weight == 0; });
-  };
-  return whole(param.cqm_4iy) && whole(param.cqm_4py) && whole(param.cqm_4ic) &&
-         whole(param.cqm_4pc) && whole(param.cqm_8iy) && whole(param.cqm_8py) &&
-         whole(param.cqm_8ic) && whole(param.cqm_8pc);
-}
-
 bool IsLossless(const h264_param_t& param) {
   return (param.rc.i_rc_method == H264_RC_CQP && param.rc.i_qp_constant <= 0) ||
          (param.rc.i_rc_method == H264_RC_CRF && param.rc.f_rf_constant < 1);
@@ -75,10 +65,9 @@ void MakeLossless(h264_param_t* param) {
   analyse.i_chroma_qp_offset = analyse.i_trellis = analyse.i_noise_reduction = 0;
   analyse.b_fast_pskip = analyse.b_psy = 0;
   if (analyse.i_me_method == H264_ME_TESA) analyse.i_me_method = H264_ME_ESA;
-  analyse.i_weighted_pred = 0;
   analyse.intra &= ~H264_ANALYSE_I8x8;
   analyse.inter &= ~H264_ANALYSE_I8x8;
-  if (!param->b_cabac) analyse.b_transform_8x8 = 0;
+  if (!param->b_cabac && analyse.i_subpel_refine < 6) analyse.b_transform_8x8 = 0;
 }
 
 void CorrectRate(h264_param_t* param) {
@@ -363,8 +352,6 @@ int h264_validate_parameters(h264_t* h, int b_open) {
         &param.b_annexb, &param.b_vfr_input, &param.rc.b_mb_tree})
     Flag(flag);
   param.i_sps_id &= 31;
-
-  if (param.i_cqm_preset == H264_CQM_CUSTOM && !MatricesFit(param)) return -1;
 
   if (!ChooseLevel(h)) return -1;
   if (param.analyse.i_mv_range <= 0) {

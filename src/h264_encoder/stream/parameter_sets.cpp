@@ -99,9 +99,11 @@ void InitVui(h264_vui_t* vui, const h264_param_t* param) {
   vui->b_pic_struct_present = param->b_pic_struct;
 }
 
-// From rows to the order of coefficients, which go column by column.
+// From rows to the order of coefficients, which go column by column. No coefficient may weigh
+// nothing: then the standard's own list has to do.
 template <int size>
-void SetList(const uint8_t* rows, uint8_t* list) {
+void SetList(const uint8_t* rows, const uint8_t* standard, uint8_t* list) {
+  if (std::find(rows, rows + size * size, 0) != rows + size * size) rows = standard;
   for (int i = 0; i < size * size; ++i) list[i] = rows[i % size * size + i / size];
 }
 
@@ -110,16 +112,15 @@ void InitScaling(h264_pps_t* pps, const h264_param_t* param) {
   pps->i_cqm_preset = param->i_cqm_preset;
   std::fill_n(pps->scaling4[0], sizeof(pps->scaling4), uint8_t{kFlat});
   std::fill_n(pps->scaling8[0], sizeof(pps->scaling8), uint8_t{kFlat});
-  if (param->i_cqm_preset == H264_CQM_JVT) {
-    for (int list = 0; list < 4; ++list) SetList<4>(h264_cqm_jvt4[list % 2], pps->scaling4[list]);
-    for (int list = 0; list < 4; ++list) SetList<8>(h264_cqm_jvt8[list % 2], pps->scaling8[list]);
-  } else if (param->i_cqm_preset == H264_CQM_CUSTOM) {
-    const uint8_t* const lists[4] = {param->cqm_4iy, param->cqm_4py, param->cqm_4ic,
-                                     param->cqm_4pc};
-    for (int list = 0; list < 4; ++list) SetList<4>(lists[list], pps->scaling4[list]);
-    const uint8_t* const lists8[4] = {param->cqm_8iy, param->cqm_8py, param->cqm_8ic,
-                                      param->cqm_8pc};
-    for (int list = 0; list < 4; ++list) SetList<8>(lists8[list], pps->scaling8[list]);
+  if (param->i_cqm_preset == H264_CQM_FLAT) return;
+  const uint8_t* const lists4[4] = {param->cqm_4iy, param->cqm_4py, param->cqm_4ic, param->cqm_4pc};
+  const uint8_t* const lists8[4] = {param->cqm_8iy, param->cqm_8py, param->cqm_8ic, param->cqm_8pc};
+  const bool own = param->i_cqm_preset == H264_CQM_CUSTOM;
+  for (int i = 0; i < 4; ++i) {
+    const uint8_t* const standard4 = h264_cqm_jvt4[i % 2];
+    const uint8_t* const standard8 = h264_cqm_jvt8[i % 2];
+    SetList<4>(own ? lists4[i] : standard4, standard4, pps->scaling4[i]);
+    SetList<8>(own ? lists8[i] : standard8, standard8, pps->scaling8[i]);
   }
 }
 
