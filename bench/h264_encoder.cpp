@@ -3,7 +3,9 @@
 //   h264_encoder [NAME=VALUE ...]
 //     clip=pan,noise,...  or film=FILE.mp4    pictures=100  size=1280x720  fps=30
 //     usage=257  level=0,..,5,any  rate=KBIT  qp=0  loss=PERCENT  cpu=FLAGS  decode=1
-//     out=FILE.264  recon=FILE.yuv  all=1 (every combination that has to decode exactly)
+//     out=FILE.264  recon=FILE.yuv
+//     all=1 (every combination that has to decode exactly)  records=1 (the same for parameter
+//     records: every option with both coders and transforms, three quantisers and chroma formats)
 // Lists are tried one after another. Without arguments: every clip, at levels 1 and 3.
 #include <cstdio>
 #include <cstdlib>
@@ -14,6 +16,7 @@
 #include <vector>
 
 #include "tools/h264_judge/decoder.h"
+#include "tools/h264_judge/records.h"
 #include "tools/h264_judge/trial.h"
 
 namespace OrvanRTC {
@@ -128,6 +131,52 @@ int RunAll() {
   return failed != 0;
 }
 
+void HoldQuantiser(h264_param_t* param, int qp) {
+  param->rc.i_qp_constant = qp;
+  param->rc.f_rf_constant = static_cast<float>(qp);
+  if (param->rc.i_rc_method == H264_RC_ABR) param->rc.i_qp_min = param->rc.i_qp_max = qp;
+}
+
+int RunRecords(int pictures) {
+  constexpr int kWidth = 100;
+  constexpr int kHeight = 52;
+  int done = 0;
+  int failed = 0;
+  for (const std::string& clip_name : kDrawnClips) {
+    for (const int csp : {H264_CSP_I420, H264_CSP_I422, H264_CSP_I444}) {
+      const DrawnColourClip clip(clip_name, kWidth, kHeight, csp);
+      std::vector<DrawnPicture> film;
+      for (int i = 0; i < pictures; ++i) film.push_back(clip.Draw(i));
+      for (const bool two_lists : {false, true}) {
+        for (const H264Record& record : two_lists ? H264RecordsOfB() : H264Records()) {
+          for (int variant = 0; variant < 12; ++variant) {
+            constexpr int kQuantisers[3] = {10, 26, 40};
+            H264RecordTrial trial = {
+                .param = two_lists ? PlainRecordOfB(kWidth, kHeight) : PlainRecord(kWidth, kHeight),
+                .film = [&film](int i) { return film[i]; },
+                .pictures = pictures};
+            trial.param.i_csp = csp;
+            record.change(&trial.param);
+            trial.param.b_cabac = variant % 2;
+            trial.param.analyse.b_transform_8x8 = variant / 2 % 2;
+            HoldQuantiser(&trial.param, kQuantisers[variant / 4]);
+            const std::string faults = JudgeRecord(trial).Faults(pictures);
+            ++done;
+            if (faults.empty()) continue;
+            ++failed;
+            std::printf("wrong: %s, %s, colour space %d, arithmetic coding %d, 8x8 %d, qp %d: %s\n",
+                        record.name.c_str(), clip_name.c_str(), csp, variant % 2, variant / 2 % 2,
+                        kQuantisers[variant / 4], faults.c_str());
+          }
+        }
+      }
+      std::printf("combinations: %d\nfailed: %d\n", done, failed);
+      std::fflush(stdout);
+    }
+  }
+  return failed != 0;
+}
+
 int Run(int argc, char** argv) {
   Options options = {{"clip", "pan,fade,cut,noise,still,black"},
                      {"pictures", "100"},
@@ -150,6 +199,7 @@ int Run(int argc, char** argv) {
     options[argument.substr(0, equals)] = argument.substr(equals + 1);
   }
   if (options.contains("all")) return RunAll();
+  if (options.contains("records")) return RunRecords(Number(options, "pictures"));
 
   H264Trial trial;
   trial.pictures = Number(options, "pictures");

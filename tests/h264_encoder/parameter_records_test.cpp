@@ -5,12 +5,12 @@
 #include <algorithm>
 #include <cstring>
 #include <functional>
-#include <map>
 #include <string>
 #include <vector>
 
 #include "h264_encoder/control/encoder.h"
 #include "tools/h264_judge/decoder.h"
+#include "tools/h264_judge/records.h"
 #include "tools/h264_judge/trial.h"
 
 namespace OrvanRTC {
@@ -19,263 +19,23 @@ namespace {
 constexpr int kWidth = 100;
 constexpr int kHeight = 52;
 
-h264_param_t Record() {
-  h264_param_t param;
-  h264_param_default(&param);
-  param.i_width = kWidth;
-  param.i_height = kHeight;
-  param.i_fps_num = 15;
-  param.b_vfr_input = 0;
-  param.b_full_recon = 1;
-  param.i_frame_reference = 1;
-  param.i_bframe = 0;
-  param.i_scenecut_threshold = 0;
-  param.analyse.i_subpel_refine = 2;
-  param.analyse.i_trellis = 0;
-  param.analyse.i_weighted_pred = 1;
-  param.rc.i_rc_method = H264_RC_ABR;
-  param.rc.i_bitrate = param.rc.i_vbv_max_bitrate = param.rc.i_vbv_buffer_size = 200;
-  param.rc.i_lookahead = 0;
-  param.rc.b_mb_tree = 0;
-  return param;
-}
-
-int64_t SecondReferences(const h264_stat_t& stat) {
-  return stat.i_mb_count_ref[SLICE_TYPE_P][0][1];
-}
-
-// Lengths in front of the units become start codes.
-void ToAnnexB(std::vector<uint8_t>* unit) {
-  for (size_t at = 0; at + 4 <= unit->size();) {
-    uint8_t* const prefix = unit->data() + at;
-    const size_t size = size_t{prefix[0]} << 24 | prefix[1] << 16 | prefix[2] << 8 | prefix[3];
-    std::memcpy(prefix, "\0\0\0\1", 4);
-    at += 4 + size;
-  }
-}
+h264_param_t Record() { return PlainRecord(kWidth, kHeight); }
 
 TEST(H264ParameterRecords, CodeWhatADecoderShows) {
-  const struct {
-    std::string name;
-    std::function<void(h264_param_t*)> change;
-    // What has to occur in one of the clips.
-    std::function<int64_t(const h264_stat_t&)> occurs = nullptr;
-  } kCases[] = {
-      {"as it is", [](h264_param_t*) {}},
-      {"no loop filter", [](h264_param_t* p) { p->b_deblocking_filter = 0; }},
-      {"loop filter stronger",
-       [](h264_param_t* p) { p->i_deblocking_filter_alphac0 = p->i_deblocking_filter_beta = 6; }},
-      {"loop filter weaker",
-       [](h264_param_t* p) {
-         p->i_deblocking_filter_alphac0 = -3;
-         p->i_deblocking_filter_beta = -6;
-       }},
-      {"other start contexts", [](h264_param_t* p) { p->i_cabac_init_idc = 2; }},
-      {"intra from intra alone", [](h264_param_t* p) { p->b_constrained_intra = 1; }},
-      {"finer chroma", [](h264_param_t* p) { p->analyse.i_chroma_qp_offset = -12; }},
-      {"coarser chroma", [](h264_param_t* p) { p->analyse.i_chroma_qp_offset = 12; }},
-      {"denoised coefficients", [](h264_param_t* p) { p->analyse.i_noise_reduction = 1000; }},
-      {"no dead zone",
-       [](h264_param_t* p) { p->analyse.i_luma_deadzone[0] = p->analyse.i_luma_deadzone[1] = 0; }},
-      {"variable-length codes", [](h264_param_t* p) { p->b_cabac = 0; }},
-      {"variable-length codes for large levels",
-       [](h264_param_t* p) { p->b_cabac = p->rc.i_qp_min = p->rc.i_qp_max = 0; }},
-      {"variable-length codes of 4x4 blocks",
-       [](h264_param_t* p) { p->b_cabac = p->analyse.b_transform_8x8 = 0; }},
-      {"variable-length codes of a few levels",
-       [](h264_param_t* p) {
-         p->b_cabac = 0;
-         p->rc.i_qp_min = p->rc.i_qp_max = 40;
-       }},
-      {"whole samples", [](h264_param_t* p) { p->analyse.i_subpel_refine = 0; }},
-      {"closer steps between samples", [](h264_param_t* p) { p->analyse.i_subpel_refine = 4; }},
-      {"vectors that suit chroma too", [](h264_param_t* p) { p->analyse.i_subpel_refine = 5; }},
-      {"types by measured costs", [](h264_param_t* p) { p->analyse.i_subpel_refine = 7; }},
-      {"modes by measured costs", [](h264_param_t* p) { p->analyse.i_subpel_refine = 9; }},
-      {"all by measured costs",
-       [](h264_param_t* p) {
-         p->analyse.i_subpel_refine = 10;
-         p->analyse.i_trellis = 2;
-       }},
-      {"all by measured variable-length codes",
-       [](h264_param_t* p) {
-         p->b_cabac = 0;
-         p->analyse.i_subpel_refine = 11;
-         p->analyse.i_trellis = 2;
-         p->analyse.b_psy = 0;
-       }},
-      {"levels by their cost", [](h264_param_t* p) { p->analyse.i_trellis = 1; }},
-      {"variable-length levels by their cost",
-       [](h264_param_t* p) {
-         p->b_cabac = 0;
-         p->analyse.i_trellis = 1;
-       }},
-      {"every level kept", [](h264_param_t* p) { p->analyse.b_dct_decimate = 0; }},
-      {"no adaptive quantisation", [](h264_param_t* p) { p->rc.i_aq_mode = H264_AQ_NONE; }},
-      {"no weights", [](h264_param_t* p) { p->analyse.i_weighted_pred = 0; }},
-      {"no 8x8 transform", [](h264_param_t* p) { p->analyse.b_transform_8x8 = 0; }},
-      {"all pictures intra", [](h264_param_t* p) { p->i_keyint_max = 1; }},
-      {"a key picture every 5", [](h264_param_t* p) { p->i_keyint_max = 5; }},
-      {"far too few bits",
-       [](h264_param_t* p) {
-         p->rc.i_bitrate = p->rc.i_vbv_max_bitrate = p->rc.i_vbv_buffer_size = 1;
-       }},
-      {"lengths for start codes", [](h264_param_t* p) { p->b_annexb = 0; }},
-      {"a constant quantiser",
-       [](h264_param_t* p) {
-         p->rc.i_rc_method = H264_RC_CQP;
-         p->rc.i_qp_constant = 26;
-       }},
-      {"a constant quality",
-       [](h264_param_t* p) {
-         p->rc.i_rc_method = H264_RC_CRF;
-         p->rc.f_rf_constant = 30;
-       }},
-      {"weights of the standard", [](h264_param_t* p) { p->i_cqm_preset = H264_CQM_JVT; }},
-      {"weights of the standard, levels by their cost",
-       [](h264_param_t* p) {
-         p->i_cqm_preset = H264_CQM_JVT;
-         p->analyse.i_trellis = 1;
-         p->analyse.b_transform_8x8 = 0;
-       }},
-      {"weights of the caller's own",
-       [](h264_param_t* p) {
-         p->i_cqm_preset = H264_CQM_CUSTOM;
-         for (int i = 0; i < 16; ++i) {
-           p->cqm_4iy[i] = static_cast<uint8_t>(10 + 2 * i);
-           p->cqm_4py[i] = static_cast<uint8_t>(40 - i);
-           p->cqm_4ic[i] = static_cast<uint8_t>(12 + i % 4 * 9);
-           p->cqm_4pc[i] = static_cast<uint8_t>(9 + i / 4 * 30);
-         }
-         for (int i = 0; i < 64; ++i) {
-           p->cqm_8iy[i] = static_cast<uint8_t>(9 + 3 * i);
-           p->cqm_8py[i] = static_cast<uint8_t>(12 + i % 8 * 20);
-         }
-       }},
-      {"blocks of 4x4", [](h264_param_t* p) { p->analyse.inter |= H264_ANALYSE_PSUB8x8; }},
-      {"measured blocks of 4x4",
-       [](h264_param_t* p) {
-         p->analyse.inter |= H264_ANALYSE_PSUB8x8;
-         p->analyse.i_subpel_refine = 9;
-       }},
-      {"blocks of 4x4 in variable-length codes",
-       [](h264_param_t* p) {
-         p->analyse.inter |= H264_ANALYSE_PSUB8x8;
-         p->b_cabac = 0;
-       }},
-      {"search over hexagons", [](h264_param_t* p) { p->analyse.i_me_method = H264_ME_UMH; }},
-      {"search everywhere", [](h264_param_t* p) { p->analyse.i_me_method = H264_ME_ESA; }},
-      {"search everywhere by transforms",
-       [](h264_param_t* p) { p->analyse.i_me_method = H264_ME_TESA; }},
-      {"one picture in three to predict from",
-       [](h264_param_t* p) {
-         p->i_usage = kH264UsageBroadcast;
-         p->ext.i_numsmallp = 2;
-       }},
-      {"two references", [](h264_param_t* p) { p->i_frame_reference = 2; }, SecondReferences},
-      {"two references in variable-length codes",
-       [](h264_param_t* p) {
-         p->i_frame_reference = 2;
-         p->b_cabac = 0;
-       },
-       SecondReferences},
-      {"sixteen references, each block its own",
-       [](h264_param_t* p) {
-         p->i_frame_reference = 16;
-         p->analyse.b_mixed_references = 1;
-       },
-       SecondReferences},
-      {"measured references of 4x4 blocks",
-       [](h264_param_t* p) {
-         p->i_frame_reference = 4;
-         p->analyse.b_mixed_references = 1;
-         p->analyse.inter |= H264_ANALYSE_PSUB8x8;
-         p->analyse.i_subpel_refine = 9;
-       },
-       SecondReferences},
-      {"references in variable-length codes, each block its own",
-       [](h264_param_t* p) {
-         p->i_frame_reference = 5;
-         p->analyse.b_mixed_references = 1;
-         p->b_cabac = 0;
-       },
-       SecondReferences},
-      {"one reference with several weights",
-       [](h264_param_t* p) {
-         p->i_frame_reference = 2;
-         p->analyse.i_weighted_pred = H264_WEIGHTED_SMART;
-       },
-       SecondReferences},
-      {"references with several weights, each block its own",
-       [](h264_param_t* p) {
-         p->i_frame_reference = 16;
-         p->analyse.b_mixed_references = 1;
-         p->analyse.i_weighted_pred = H264_WEIGHTED_SMART;
-         p->analyse.i_subpel_refine = 7;
-         p->analyse.i_me_method = H264_ME_TESA;
-       },
-       SecondReferences},
-      {"three slices", [](h264_param_t* p) { p->i_slice_count = 3; }},
-      {"slices of macroblocks",
-       [](h264_param_t* p) {
-         p->i_slice_max_mbs = 5;
-         p->i_slice_min_mbs = 2;
-       }},
-      {"slices of bytes", [](h264_param_t* p) { p->i_slice_max_size = 60; }},
-      {"slices of bytes in variable-length codes",
-       [](h264_param_t* p) {
-         p->b_cabac = 0;
-         p->i_slice_max_size = 100;
-       }},
-      {"delimiters", [](h264_param_t* p) { p->b_aud = 1; }},
-      {"described colours",
-       [](h264_param_t* p) {
-         p->vui = {.i_sar_height = 7,
-                   .i_sar_width = 9,
-                   .i_overscan = 2,
-                   .i_vidformat = 1,
-                   .b_fullrange = 1,
-                   .i_colorprim = 1,
-                   .i_transfer = 1,
-                   .i_colmatrix = 1,
-                   .i_chroma_loc = 3};
-       }},
-  };
-  std::map<std::string, int64_t> occurred;
-  for (const char* clip_name : {"fade", "noise"}) {
-    const DrawnClip clip(clip_name, kWidth, kHeight);
-    for (const auto& c : kCases) {
-      SCOPED_TRACE(std::string(clip_name) + ", " + c.name);
-      h264_param_t param = Record();
-      c.change(&param);
-      h264_t* const h = h264_encoder_open(param);
-      ASSERT_NE(h, nullptr);
-      H264Decoder decoder;
-      for (int i = 0; i < 40; ++i) {
-        DrawnPicture source = clip.Draw(i);
-        h264_picture_t picture = {};
-        picture.i_pts = i;
-        picture.img.i_csp = H264_CSP_I420;
-        for (int k = 0; k < 3; ++k) {
-          picture.img.plane[k] = source.plane[k].data();
-          picture.img.i_stride[k] = k ? kWidth / 2 : kWidth;
-        }
-        h264_nal_t* nal;
-        int nals;
-        h264_picture_t out = {};
-        const int size = h264_encoder_encode(h, &nal, &nals, &picture, &out);
-        ASSERT_GT(size, 0);
-        std::vector<uint8_t> unit(nal->p_payload, nal->p_payload + size);
-        if (!param.b_annexb) ToAnnexB(&unit);
-        DrawnPicture shown;
-        ASSERT_TRUE(decoder.Decode(unit, &shown)) << i;
-        ASSERT_TRUE(shown == Reconstruction({.enc = h, .pic = {}})) << i;
-      }
-      if (c.occurs) occurred[c.name] += c.occurs(h->stat);
-      h264_encoder_close(h);
+  constexpr int kPictures = 24;
+  for (const H264Record& record : H264Records()) {
+    int64_t occurred = !record.occurs;
+    for (const char* clip_name : {"fade", "noise"}) {
+      const DrawnClip clip(clip_name, kWidth, kHeight);
+      H264RecordTrial trial = {
+          .param = Record(), .film = [&](int i) { return clip.Draw(i); }, .pictures = kPictures};
+      record.change(&trial.param);
+      const H264RecordVerdict verdict = JudgeRecord(trial);
+      EXPECT_EQ(verdict.Faults(kPictures), "") << record.name << ", " << clip_name;
+      if (record.occurs) occurred += record.occurs(verdict);
     }
+    EXPECT_GT(occurred, 0) << record.name;
   }
-  for (const auto& [name, count] : occurred) EXPECT_GT(count, 0) << name;
 }
 
 TEST(H264ParameterRecords, KeepTheLimitsOfSlices) {

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "tools/h264_judge/decoder.h"
+#include "tools/h264_judge/records.h"
 #include "tools/h264_judge/trial.h"
 
 namespace OrvanRTC {
@@ -25,26 +26,7 @@ CodedUnit TakeApart(const h264_nal_t& nal) {
 
 }  // namespace
 
-h264_param_t TrialRecord() {
-  h264_param_t param;
-  h264_param_default(&param);
-  param.i_width = kRecordWidth;
-  param.i_height = kRecordHeight;
-  param.i_fps_num = 15;
-  param.b_vfr_input = 0;
-  param.b_full_recon = 1;
-  param.i_frame_reference = 1;
-  param.i_bframe = 0;
-  param.i_scenecut_threshold = 0;
-  param.analyse.i_subpel_refine = 2;
-  param.analyse.i_trellis = 0;
-  param.analyse.i_weighted_pred = 1;
-  param.rc.i_rc_method = H264_RC_ABR;
-  param.rc.i_bitrate = param.rc.i_vbv_max_bitrate = param.rc.i_vbv_buffer_size = 200;
-  param.rc.i_lookahead = 0;
-  param.rc.b_mb_tree = 0;
-  return param;
-}
+h264_param_t TrialRecord() { return PlainRecord(kRecordWidth, kRecordHeight); }
 
 h264_picture_t PictureOf(DrawnPicture* source) {
   h264_picture_t picture = {};
