@@ -177,6 +177,16 @@ TEST(H264RecordExtras, FillerKeepsTheRate) {
     EXPECT_GE(bytes, 75000u);
     EXPECT_LE(bytes, 125000u);
   }
+
+  // More than the output had room for.
+  RecordTrial fast;
+  fast.param.rc.b_filler = 1;
+  fast.param.rc.i_bitrate = fast.param.rc.i_vbv_max_bitrate = 200000;
+  fast.param.rc.i_vbv_buffer_size = 20000;
+  fast.pictures = 3;
+  const std::vector<CodedPicture> coded = Code(fast);
+  ASSERT_EQ(coded.size(), 3u);
+  EXPECT_GT(coded.back().bytes.size(), 1500000u);
 }
 
 TEST(H264RecordExtras, PictureStructureIsTold) {

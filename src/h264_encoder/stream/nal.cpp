@@ -98,10 +98,11 @@ int h264_bitstream_check_buffer(h264_t* h, size_t size) {
   if (!larger) return -1;
   uint8_t* const old = h->out.p_bitstream;
   std::memcpy(larger, old, h->out.i_bitstream);
-  // Somebody who takes the units himself has them elsewhere by now.
-  for (int i = h->param.nalu_process ? h->out.i_nal : 0; i <= h->out.i_nal; ++i) {
-    uint8_t** const payload = &h->out.nal[i].p_payload;
-    if (*payload) *payload = Moved(*payload, old, larger);
+  // Units that are ready to be sent are elsewhere by now.
+  for (int i = 0; i <= h->out.i_nal; ++i) {
+    uint8_t*& payload = h->out.nal[i].p_payload;
+    if (payload >= old && payload <= old + h->out.i_bitstream)
+      payload = Moved(payload, old, larger);
   }
   bs.p_start = Moved(bs.p_start, old, larger);
   bs.p = Moved(bs.p, old, larger);
