@@ -234,7 +234,7 @@ void AnalyseP(h264_t* h, h264_mb_analysis_t* a) {
   const int intra = h264_mb_analyse_intra_beside(h, a, cost);
   if (a->i_mbrd) cost = MeasureP(h, a, cost, intra);
   h264_mb_choose_intra(h, *a, cost);
-  if (a->i_mbrd < 2 || h->mb.i_type == I_PCM) return;
+  if (a->i_mbrd < 2) return;
   if (is_intra(h->mb.i_type)) {
     h264_intra_rd_refine(h, a);
   } else {
@@ -247,7 +247,7 @@ void AnalyseI(h264_t* h, h264_mb_analysis_t* a) {
   h264_mb_analyse_intra(h, a, COST_MAX);
   if (a->i_mbrd) h264_intra_rd(h, a, COST_MAX);
   h264_mb_choose_intra(h, *a, COST_MAX);
-  if (a->i_mbrd >= 2 && h->mb.i_type != I_PCM) h264_intra_rd_refine(h, a);
+  if (a->i_mbrd >= 2) h264_intra_rd_refine(h, a);
 }
 
 // Refinement may have made both halves equal.

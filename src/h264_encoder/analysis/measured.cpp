@@ -227,6 +227,7 @@ void h264_mb_analyse_p_rd(h264_t* h, h264_mb_analysis_t* a, int i_satd) {
 }
 
 void h264_intra_rd_refine(h264_t* h, h264_mb_analysis_t* a) {
+  if (h->mb.i_type == I_PCM) return;
   h->mb.i_skip_intra = 0;  // The modes that were coded on the way may change.
   if (h->mb.i_type == I_16x16) {
     Refine16x16(h, a);
