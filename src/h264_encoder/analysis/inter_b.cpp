@@ -209,10 +209,63 @@ void RefineByMeasure(h264_t* h, h264_mb_analysis_t* a, int cost) {
   }
 }
 
-// The search has ended where the direct prediction points, and little is left to code.
 void SetSkip(h264_t* h) {
   h->mb.i_type = B_SKIP;
   h->mb.i_partition = h->mb.cache.i_direct_partition;
+}
+
+// True when the macroblock turns out to be skipped.
+bool EstimateAll(h264_t* h, h264_mb_analysis_t* a, int skip_cost) {
+  h264_mb_analysis_b_t* const b = a->b;
+  h->mb.b_skip_mc = 0;
+  if (b->b_direct_available) EstimateDirect(h, a);
+  if (h264_mb_analyse_inter_b16x16(h, a)) {
+    for (int list = 0; list < 2; ++list) h264_mb_forget_vectors(h, list, 1);
+    return true;
+  }
+  const int satd = b->estimate[Cheapest(b->estimate)];
+  if (a->i_mbrd && a->b_early_terminate && b->estimate[H264_B_DIRECT] <= int64_t{satd} * 33 / 32) {
+    Measure(h, a, satd);
+    if (skip_cost < b->measured[Cheapest(b->measured)]) return true;
+  }
+  if (h->param.analyse.inter & H264_ANALYSE_BSUB16x16) {
+    h264_mb_analyse_inter_b8x8(h, a);
+    h264_mb_analyse_inter_b_halves(h, a, std::min(satd, b->estimate[H264_B_IN_8x8]));
+  }
+  return false;
+}
+
+// Sets what is best by measure, and returns its cost. *satd, the least estimate, follows it.
+int MeasureAll(h264_t* h, h264_mb_analysis_t* a, int skip_cost, int* satd) {
+  h264_mb_analysis_b_t* const b = a->b;
+  Measure(h, a, *satd);
+  const h264_b_kind best = Cheapest(b->measured);
+  int cost = b->measured[best];
+  if (skip_cost <= cost) {
+    SetSkip(h);
+    return skip_cost;
+  }
+  SetKind(h, b, best);
+  h264_mb_analyse_transform_rd(h, a, satd, &cost);
+  return cost;
+}
+
+void CompareWithIntra(h264_t* h, h264_mb_analysis_t* a, int satd, int cost) {
+  h264_mb_t& mb = h->mb;
+  h264_mb_analyse_intra_beside(h, a, satd);
+  if (a->i_mbrd) {
+    const int32_t i_type = mb.i_type;
+    const int32_t i_partition = mb.i_partition;
+    const int32_t b_transform_8x8 = mb.b_transform_8x8;
+    uint8_t i_sub_partition[4];
+    std::copy_n(mb.i_sub_partition, 4, i_sub_partition);
+    h264_intra_rd(h, a, static_cast<int>(std::min<int64_t>(int64_t{satd} * 17 / 16 + 1, COST_MAX)));
+    mb.i_type = i_type;
+    mb.i_partition = i_partition;
+    mb.b_transform_8x8 = b_transform_8x8;
+    std::copy_n(i_sub_partition, 4, mb.i_sub_partition);
+  }
+  h264_mb_choose_intra(h, *a, cost);
 }
 
 }  // namespace
@@ -254,57 +307,20 @@ void h264_macroblock_analyse_b(h264_t* h, h264_mb_analysis_t* a) {
     for (int list = 0; list < 2; ++list) h264_mb_forget_vectors(h, list, 0);
     return;
   }
+  if (EstimateAll(h, a, skip_cost)) return SetSkip(h);
 
-  h->mb.b_skip_mc = 0;
-  if (b->b_direct_available) EstimateDirect(h, a);
-  if (h264_mb_analyse_inter_b16x16(h, a)) {
-    for (int list = 0; list < 2; ++list) h264_mb_forget_vectors(h, list, 1);
-    return SetSkip(h);
-  }
-  int satd = b->estimate[Cheapest(b->estimate)];
-  if (a->i_mbrd && a->b_early_terminate && b->estimate[H264_B_DIRECT] <= int64_t{satd} * 33 / 32) {
-    Measure(h, a, satd);
-    if (skip_cost < b->measured[Cheapest(b->measured)]) return SetSkip(h);
-  }
-  if (h->param.analyse.inter & H264_ANALYSE_BSUB16x16) {
-    h264_mb_analyse_inter_b8x8(h, a);
-    h264_mb_analyse_inter_b_halves(h, a, std::min(satd, b->estimate[H264_B_IN_8x8]));
-  }
-  h264_b_kind kind = Cheapest(b->estimate);
-  satd = b->estimate[kind];
-  SetKind(h, b, kind);
-  int cost = satd;
+  const h264_b_kind likeliest = Cheapest(b->estimate);
+  int satd = b->estimate[likeliest];
+  SetKind(h, b, likeliest);
+  int cost;
   if (a->i_mbrd) {
-    Measure(h, a, satd);
-    kind = Cheapest(b->measured);
-    cost = b->measured[kind];
-    if (skip_cost <= cost) {
-      cost = skip_cost;
-      SetSkip(h);
-    } else {
-      SetKind(h, b, kind);
-      h264_mb_analyse_transform_rd(h, a, &satd, &cost);
-    }
+    cost = MeasureAll(h, a, skip_cost, &satd);
   } else {
-    cost = satd = RefineByEstimate(h, *a, cost);
+    cost = satd = RefineByEstimate(h, *a, satd);
   }
-
-  const int32_t i_type = h->mb.i_type;
-  const int32_t b_transform_8x8 = h->mb.b_transform_8x8;
-  h264_mb_analyse_intra_beside(h, a, satd);
-  if (a->i_mbrd) {
-    h264_intra_rd(h, a, static_cast<int>(std::min<int64_t>(int64_t{satd} * 17 / 16 + 1, COST_MAX)));
-    h->mb.i_type = i_type;
-    if (i_type != B_SKIP) SetKind(h, b, kind);
-    if (i_type == B_SKIP) SetSkip(h);
-    h->mb.b_transform_8x8 = b_transform_8x8;
-  }
-  h264_mb_choose_intra(h, *a, cost);
-  if (is_intra(h->mb.i_type)) {
-    if (a->i_mbrd >= 2) h264_intra_rd_refine(h, a);
-    return;
-  }
-  if (h->mb.i_type == B_SKIP) return;
+  CompareWithIntra(h, a, satd, cost);
+  if (is_intra(h->mb.i_type) && a->i_mbrd >= 2) h264_intra_rd_refine(h, a);
+  if (is_intra(h->mb.i_type) || h->mb.i_type == B_SKIP) return;
   if (h->mb.i_subpel_refine >= 5) RefinePairs(h, b);
   if (a->i_mbrd >= 2) RefineByMeasure(h, a, cost);
 }
