@@ -334,7 +334,8 @@ TEST(H264RecordExtras, MatricesComeFromAFile) {
     h264_encoder_close(h);
   }
   h264_param_t param = TrialRecord();
-  param.psz_cqm_file = testing::TempDir().c_str();  // a directory
+  const std::string directory = testing::TempDir();
+  param.psz_cqm_file = directory.c_str();
   EXPECT_EQ(h264_encoder_open(param), nullptr);
 }
 

@@ -5,6 +5,7 @@
 #include "h264_encoder/analysis/lowres.h"
 #include "h264_encoder/analysis/slice_types.h"
 #include "h264_encoder/analysis/weights.h"
+#include "h264_encoder/control/passes.h"
 #include "h264_encoder/macroblock/frames.h"
 #include "system_wrappers/aligned_malloc.h"
 
@@ -137,7 +138,7 @@ void EstimateGroup(h264_t* h, int bframes) {
     h264_slicetype_frame_cost(h, frames, last, last, last);
   } else {
     h264_slicetype_frame_cost(h, frames, 0, last, last);
-    if (h->param.analyse.i_weighted_pred > 0)
+    if (h->param.analyse.i_weighted_pred > 0 && !h->param.rc.b_stat_read)
       h264_weights_analyse(h, leading, lookahead->last_nonb, last, false);
   }
   if (!h->param.rc.i_vbv_buffer_size) return;
@@ -185,7 +186,14 @@ void OrderGroup(h264_t* h, int bframes) {
 
 void Decide(h264_t* h) {
   SetDurations(h);
-  if (LooksAhead(h->param)) h264_slicetype_analyse(h, 0);
+  if (h->param.rc.b_stat_read) {
+    for (int i = 0; i < h->lookahead->i_next; ++i) {
+      h264_frame_t* const frame = h->lookahead->next[i];
+      frame->i_type = h264_ratecontrol_slice_type(h, frame->i_frame);
+    }
+  } else if (LooksAhead(h->param)) {
+    h264_slicetype_analyse(h, 0);
+  }
   const int bframes = SettleTypes(h);
   EstimateGroup(h, bframes);
   OrderGroup(h, bframes);

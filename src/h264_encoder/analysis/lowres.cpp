@@ -378,7 +378,7 @@ int h264_rc_analyse_slice(h264_t* h) {
   if (before + behind > h->frames.i_distance || fenc->i_cost_est[before][behind] < 0)
     before = behind = 0;
   fdec->i_satd = fenc->i_cost_est_aq[before][behind];
-  if (h->param.rc.b_mb_tree) {
+  if (h->param.rc.b_mb_tree && !h->param.rc.b_stat_read) {
     fdec->i_satd = h264_slicetype_frame_cost_recalculate(h, fenc, before, behind);
     if (before > 0) h264_slicetype_frame_cost_recalculate(h, fenc, 0, 0);
   }

@@ -25,6 +25,7 @@ namespace OrvanRTC {
 
 struct h264_ratecontrol_t;
 struct h264_lookahead_t;
+struct h264_passes_t;
 struct h264_zones_t;
 
 constexpr int COST_MAX = 1 << 28;
@@ -178,7 +179,8 @@ struct h264_t {
   uint8_t* scratch_buffer;
 
   h264_ratecontrol_t* rc;
-  h264_zones_t* zones;  // null without any
+  h264_zones_t* zones;    // null without any
+  h264_passes_t* passes;  // null for a single one
   h264_lookahead_t* lookahead;
   h264_stat_t stat;
 

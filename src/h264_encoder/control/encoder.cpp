@@ -6,8 +6,8 @@
 #include "h264_encoder/analysis/intra_refresh.h"
 #include "h264_encoder/analysis/lookahead.h"
 #include "h264_encoder/analysis/lowres.h"
-#include "h264_encoder/control/adaptive_quant.h"
 #include "h264_encoder/control/denoise.h"
+#include "h264_encoder/control/passes.h"
 #include "h264_encoder/control/picture_headers.h"
 #include "h264_encoder/control/ratecontrol.h"
 #include "h264_encoder/control/zones.h"
@@ -41,9 +41,13 @@ h264_frame_t* TakeIn(h264_t* h, const h264_picture_t& picture) {
   ++frames.i_taken_in;
   fenc->i_frame = frames.i_input++;
   fenc->i_pic_struct = 1;
-  h264_adaptive_quant_frame(h, fenc, picture.prop.quant_offsets);
+  const int offsets = h264_macroblock_tree_read(h, fenc, picture.prop.quant_offsets);
   if (picture.prop.quant_offsets_free)
     picture.prop.quant_offsets_free(const_cast<float*>(picture.prop.quant_offsets));
+  if (offsets < 0) {
+    h264_frame_push_unused(h, fenc);
+    return nullptr;
+  }
   h264_frame_init_lowres(h, fenc);
   return fenc;
 }

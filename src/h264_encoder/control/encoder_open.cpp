@@ -5,6 +5,7 @@
 #include "h264_encoder/analysis/lookahead.h"
 #include "h264_encoder/control/denoise.h"
 #include "h264_encoder/control/encoder.h"
+#include "h264_encoder/control/passes.h"
 #include "h264_encoder/control/ratecontrol.h"
 #include "h264_encoder/control/zones.h"
 #include "h264_encoder/kernels/cpu_flags.h"
@@ -91,7 +92,8 @@ int InitAll(h264_t* h) {
   h->fdec = h264_frame_pop_unused(h, 1);
   if (!h->fdec) return -1;
   if (h264_lookahead_init(h) < 0 || h264_ratecontrol_new(h) < 0) return -1;
-  return h264_zones_init(h) < 0 ? -1 : h264_frame_dump_open(h);
+  if (h264_zones_init(h) < 0 || h264_passes_init(h) < 0) return -1;
+  return h264_frame_dump_open(h);
 }
 
 // Searches over everything need memory that others don't have.
@@ -185,6 +187,7 @@ int h264_encoder_reconfig(h264_t* h) {
   SelectMetrics(h);
   // Pictures on their way refer to the id of the last key picture; the next one brings a new id.
   const h264_sps_t before = h->sps;
+  const int initial_qp = h->pps.i_pic_init_qp;
   h264_sps_init(&h->sps, h->sps.i_id, &h->param);
   // How many pictures a decoder keeps and holds back was settled at the start.
   h->sps.i_num_ref_frames = before.i_num_ref_frames;
@@ -192,6 +195,7 @@ int h264_encoder_reconfig(h264_t* h) {
   h->sps.vui.i_num_reorder_frames = before.vui.i_num_reorder_frames;
   h->sps.vui.i_max_dec_frame_buffering = before.vui.i_max_dec_frame_buffering;
   h264_pps_init(&h->pps, h->sps.i_id, &h->param, &h->sps);
+  h->pps.i_pic_init_qp = initial_qp;
   return 0;
 }
 
@@ -207,6 +211,7 @@ int h264_encoder_reconfig(h264_t* h, const h264_param_t& record) {
 void h264_encoder_close(h264_t* h) {
   h264_lookahead_delete(h);
   h264_ratecontrol_delete(h);
+  h264_passes_delete(h);
   h264_zones_delete(h);
   h264_frame_dump_close(h);
   h264_cqm_delete(h);

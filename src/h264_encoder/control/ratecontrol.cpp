@@ -7,6 +7,7 @@
 #include "common/numbers.h"
 #include "h264_encoder/analysis/lowres.h"
 #include "h264_encoder/control/hrd.h"
+#include "h264_encoder/control/passes.h"
 #include "h264_encoder/control/rate_gate.h"
 #include "h264_encoder/control/zones.h"
 #include "h264_encoder/stream/parameter_sets.h"
@@ -292,6 +293,11 @@ float QpAfterBitrateChange(h264_t* h) {
   return rc->qp_novbv;
 }
 
+// The first pass knows best what a picture takes.
+void PlanByNotes(h264_t* h, double qscale) {
+  h->rc->frame_size_planned = std::min(h264_pass2_bits(h, qscale), h->rc->frame_size_maximum);
+}
+
 void InitBuffer(h264_t* h) {
   h264_ratecontrol_t* const rc = h->rc;
   h264_param_rc_t& param = h->param.rc;
@@ -303,34 +309,12 @@ void InitBuffer(h264_t* h) {
   if (h->param.i_nal_hrd) h264_hrd_init(h, &rate, &size);
   SetBuffer(rc, rate, size);
   rc->single_frame_vbv = rc->buffer_rate * 1.1 > rc->buffer_size;
-  rc->b_vbv_min_rate =
-      param.i_rc_method == H264_RC_ABR && param.i_vbv_max_bitrate <= param.i_bitrate;
+  rc->b_vbv_min_rate = param.i_rc_method == H264_RC_ABR && !param.b_stat_read &&
+                       param.i_vbv_max_bitrate <= param.i_bitrate;
   double fill = param.f_vbv_buffer_init;
   if (fill > 1) fill /= param.i_vbv_buffer_size;
   fill = std::clamp(std::max(fill, rc->buffer_rate / rc->buffer_size), 0.0, 1.0);
   rc->buffer_fill_final = rc->buffer_fill = rc->buffer_size * fill;
-}
-
-// Where the caller wants a quantiser or a quality, not a rate.
-void SetConstants(h264_t* h) {
-  h264_ratecontrol_t* rc = h->rc;
-  const h264_param_rc_t& param = h->param.rc;
-  rc->ip_offset = 6.0 * std::log2(param.f_ip_factor);
-  const double pb_offset = 6.0 * std::log2(param.f_pb_factor);
-  const double offsets[3] = {0, pb_offset, -rc->ip_offset};
-  for (int type = 0; type < 3; ++type) {
-    const double qp = std::clamp(param.i_qp_constant + offsets[type], 0.0, double{QP_MAX_SPEC});
-    rc->qp_constant[type] = static_cast<float>(std::floor(qp + 0.5));
-  }
-  if (param.i_rc_method == H264_RC_CRF) {
-    const double complexity = rc->nmb * (h->param.i_bframe ? 120.0 : 80.0);
-    // The tree of references makes most macroblocks finer.
-    const float coarser = param.b_mb_tree ? (1 - param.f_qcompress) * 13.5f : 0.0f;
-    rc->rate_factor_constant =
-        std::pow(complexity, 1 - rc->qcompress) / qp2qscale(param.f_rf_constant + coarser);
-    if (param.f_rf_constant_max > 0)
-      rc->rate_factor_max_increment = std::max(param.f_rf_constant_max - param.f_rf_constant, 0.0f);
-  }
 }
 
 float ConstantQp(const h264_t* h) {
@@ -393,6 +377,27 @@ void update_predictor(predictor_t* p, float qscale, float var, float bits) {
   p->offset = p->offset * p->decay + new_offset;
 }
 
+void h264_ratecontrol_set_constants(h264_t* h) {
+  h264_ratecontrol_t* rc = h->rc;
+  const h264_param_rc_t& param = h->param.rc;
+  rc->ip_offset = 6.0 * std::log2(param.f_ip_factor);
+  const double pb_offset = 6.0 * std::log2(param.f_pb_factor);
+  const double offsets[3] = {0, pb_offset, -rc->ip_offset};
+  for (int type = 0; type < 3; ++type) {
+    const double qp = std::clamp(param.i_qp_constant + offsets[type], 0.0, double{QP_MAX_SPEC});
+    rc->qp_constant[type] = static_cast<float>(std::floor(qp + 0.5));
+  }
+  if (param.i_rc_method == H264_RC_CRF) {
+    const double complexity = rc->nmb * (h->param.i_bframe ? 120.0 : 80.0);
+    // The tree of references makes most macroblocks finer.
+    const float coarser = param.b_mb_tree ? (1 - param.f_qcompress) * 13.5f : 0.0f;
+    rc->rate_factor_constant =
+        std::pow(complexity, 1 - rc->qcompress) / qp2qscale(param.f_rf_constant + coarser);
+    if (param.f_rf_constant_max > 0)
+      rc->rate_factor_max_increment = std::max(param.f_rf_constant_max - param.f_rf_constant, 0.0f);
+  }
+}
+
 int h264_ratecontrol_new(h264_t* h) {
   auto* rc = static_cast<h264_ratecontrol_t*>(h264_malloc(sizeof(h264_ratecontrol_t)));
   if (!rc) return -1;
@@ -411,7 +416,7 @@ int h264_ratecontrol_new(h264_t* h) {
   rc->b_vbv = param.rc.i_vbv_buffer_size > 0;
   rc->cbr_decay = 1;
   if (rc->b_vbv) InitBuffer(h);
-  SetConstants(h);
+  h264_ratecontrol_set_constants(h);
   h->mb.b_variable_qp = 1;
 
   // Calls begin small: a burst would be late. Elsewhere the first second counts like any other.
@@ -474,6 +479,11 @@ void h264_ratecontrol_start(h264_t* h, int i_force_qp, int overhead) {
   } else if (type == SLICE_TYPE_B) {
     qp = QpOfB(h);
     PlanB(h, qp);
+    if (h264_pass2_plans(h)) PlanByNotes(h, qp2qscale(qp));
+  } else if (h264_pass2_plans(h)) {
+    const double qscale = h264_pass2_qscale(h);
+    PlanByNotes(h, qscale);
+    qp = qscale2qp(static_cast<float>(qscale));
   } else if (BitrateChanged(rc)) {
     qp = QpAfterBitrateChange(h);
     PlanFrameSize(h, qp2qscale(qp));
@@ -489,7 +499,7 @@ void h264_ratecontrol_start(h264_t* h, int i_force_qp, int overhead) {
 
   rc->qpa_rc = rc->qpa_rc_prev = 0;
   rc->qpa_aq = rc->qpa_aq_prev = 0;
-  rc->qpm = h->fdec->f_qp_avg_aq = qp;
+  rc->qp_start = rc->qpm = h->fdec->f_qp_avg_aq = qp;
 
   if (type == SLICE_TYPE_B) return;
   rc->accum_p_norm = 0.95 * rc->accum_p_norm + 1;
@@ -529,6 +539,7 @@ int h264_ratecontrol_end(h264_t* h, int bits) {
     update_predictor(&rc->pred[h->sh.i_type], qscale, static_cast<float>(rc->last_satd),
                      static_cast<float>(bits));
   }
+  if (h264_passes_picture(h) < 0) return -1;
   const int filler = UpdateVbv(h, bits);
   if (h->sps.vui.b_nal_hrd_parameters_present) h264_hrd_picture(h, bits + 8 * filler);
   return filler;

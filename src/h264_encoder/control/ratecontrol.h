@@ -33,6 +33,7 @@ struct h264_ratecontrol_t {
   float rate_factor_max_increment;  // How much coarser the buffer may make pictures; 0: any
   float initial_qp;
 
+  float qp_start;  // of the picture
   float qpm;       // of the current row, before adaptive quantisation
   float qp_novbv;  // of the picture, before the buffer had its say
   // Sums over the macroblocks of the picture, and as they were at the end of the row before.
@@ -95,6 +96,9 @@ float qscale2qp(float qscale);
 int h264_ratecontrol_new(h264_t* h);
 void h264_ratecontrol_delete(h264_t* h);
 
+// Quantisers or quality that the parameters ask for.
+void h264_ratecontrol_set_constants(h264_t* h);
+
 // Takes over rc.i_bitrate and i_fps_num of the parameters. The buffer keeps its relative fill.
 void h264_ratecontrol_set_bitrate(h264_t* h);
 
@@ -102,7 +106,8 @@ void h264_ratecontrol_set_bitrate(h264_t* h);
 // counts the bits of everything in front of its slices.
 void h264_ratecontrol_start(h264_t* h, int i_force_qp, int overhead);
 int h264_ratecontrol_qp(h264_t* h);  // as the slice header has it
-// Returns by how many bytes the picture has to be filled up, lest the buffer overflow.
+// Returns by how many bytes the picture has to be filled up, lest the buffer overflow; -1 when
+// notes on it can't be written.
 int h264_ratecontrol_end(h264_t* h, int bits);
 
 int h264_ratecontrol_mb_qp(h264_t* h);

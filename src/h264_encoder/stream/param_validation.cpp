@@ -43,12 +43,6 @@ bool IsBadPreset(const h264_param_t& param) {
   return signs > 4;
 }
 
-// What the encoder does not do (yet). Asked after the corrections.
-bool IsSupported(const h264_param_t& param) {
-  const h264_param_rc_t& rc = param.rc;
-  return !rc.b_stat_read && !rc.b_stat_write;
-}
-
 bool IsLossless(const h264_param_t& param) {
   return (param.rc.i_rc_method == H264_RC_CQP && param.rc.i_qp_constant <= 0) ||
          (param.rc.i_rc_method == H264_RC_CRF && param.rc.f_rf_constant < 1);
@@ -126,8 +120,13 @@ void CorrectLookahead(h264_param_t* param) {
   const double most = std::max<double>(param->i_keyint_max, buffer * fps);
   Clamp(&rc->i_lookahead, 0, static_cast<int>(std::min<double>(most, H264_LOOKAHEAD_MAX)));
   if (param->i_keyint_max == 1 || rc->f_qcompress == 1.0f) rc->b_mb_tree = 0;
-  if (rc->i_lookahead == 0 && !param->b_intra_refresh && param->i_keyint_max < H264_KEYINT_INFINITE)
+  // The first pass has looked ahead.
+  if (rc->b_stat_read) {
+    rc->i_lookahead = 0;
+  } else if (rc->i_lookahead == 0 && !param->b_intra_refresh &&
+             param->i_keyint_max < H264_KEYINT_INFINITE) {
     rc->b_mb_tree = 0;
+  }
   Clamp(&rc->i_aq_mode, int32_t{H264_AQ_NONE}, int32_t{H264_AQ_AUTOVARIANCE_BIASED});
   Clamp(&rc->f_aq_strength, 0.0f, 3.0f);
   if (rc->f_aq_strength == 0.0f) rc->i_aq_mode = H264_AQ_NONE;
@@ -359,7 +358,7 @@ int h264_validate_parameters(h264_t* h, int b_open) {
   } else {
     Clamp(&param.analyse.i_mv_range, 32, 512);
   }
-  return IsSupported(param) ? 0 : -1;
+  return 0;
 }
 
 }  // namespace OrvanRTC

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "h264_encoder/analysis/lookahead.h"
+#include "h264_encoder/control/passes.h"
 #include "h264_encoder/macroblock/frames.h"
 
 namespace OrvanRTC {
@@ -247,6 +248,7 @@ void SetUpWeights(h264_t* h) {
     return;
   }
   if (!h->param.analyse.i_weighted_pred) return;
+  if (h->param.rc.b_stat_read) h264_ratecontrol_set_weights(h);
   h264_weight_t darker[3] = {};
   if (!weight[0].weight_fn) {
     weight[0].denominator = 0;
@@ -470,6 +472,7 @@ void h264_reference_build_list(h264_t* h, int i_poc) {
   } else {
     SetUpWeights(h);
   }
+  if (h->param.rc.b_stat_read) h264_reference_build_list_optimal(h);
   for (int list = 0; list < 2; ++list) h->mb.pic.i_fref[list] = h->i_ref[list];
   ext.i_ref_frame_id = h->fref[0][0]->i_frame;
 }

@@ -434,6 +434,7 @@ int h264_encoder_frame_end(h264_t* h, h264_nal_t** pp_nal, int* pi_nal, h264_pic
   h264_measure_quality(h, &pic_out->prop);
   h264_frame_dump(h);
   const int filler = h264_ratecontrol_end(h, size * 8);
+  if (filler < 0) return -1;
   pic_out->hrd_timing = fenc->hrd_timing;
   pic_out->prop.f_crf_avg = h->param.rc.f_rf_constant + fdec->f_qp_avg_rc - h->rc->qp_novbv;
   const int filled = FillUp(h, filler);

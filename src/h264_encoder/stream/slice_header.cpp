@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "h264_encoder/control/passes.h"
 #include "h264_encoder/macroblock/frames.h"
 #include "h264_encoder/macroblock/macroblock_cache.h"
 
@@ -38,6 +39,11 @@ void ChooseDirectMode(h264_t* h) {
   h->mb.b_direct_auto = shared && wanted == H264_DIRECT_AUTO;
   h->sh.b_direct_spatial_mv_pred =
       !shared || (wanted == H264_DIRECT_AUTO ? score[1] > score[0] : wanted == H264_DIRECT_SPATIAL);
+  const char noted = h264_pass2_direct_mode(h);
+  if (h->mb.b_direct_auto && noted != '-') {
+    h->mb.b_direct_auto = 0;
+    h->sh.b_direct_spatial_mv_pred = noted == 's';
+  }
 }
 
 int DeblockingIdc(const h264_t* h, int qp) {
