@@ -46,6 +46,13 @@ class User {
     return check;
   }
 
+  // Another frame follows one that is still under way.
+  void LeaveWithoutReport(int32_t ms) {
+    manager.UpdateInfoAfterEncodeAFrame(frame_++, 30);
+    clock.AdvanceMs(ms);
+    manager.UpdateInfoAfterEncodeAFrame(frame_++, 30);
+  }
+
   struct Check {
     int32_t level = 0, adaptive_length = 0, loss = 0;
   };
@@ -61,6 +68,22 @@ class User {
  private:
   uint32_t frame_ = 1;
 };
+
+TEST(SendDecisions, AfterAFullLinkTheRateFeelsItsWay) {
+  User user;
+  user.manager.SetMaxVideoBitrate(2000);
+  user.CheckBandwidth();
+  user.RoundTrips(60, 16);
+  user.LeaveWithoutReport(300);
+  user.Report(100, 0, 60);
+  user.CheckBandwidth();
+  EXPECT_EQ(user.manager.GetMaxVideoBandwidth(), 100);
+  user.Report(100, 0, 0);
+  for (int i = 0; i < 3; ++i) user.CheckBandwidth();
+  EXPECT_LT(user.manager.GetMaxVideoBandwidth(), 115) << "the link is hardly any wider";
+  for (int i = 0; i < 7; ++i) user.CheckBandwidth();
+  EXPECT_GT(user.manager.GetMaxVideoBandwidth(), 500) << "it has opened";
+}
 
 TEST(SendDecisions, TheRateFollowsTheReports) {
   const struct {
@@ -104,12 +127,12 @@ TEST(SendDecisions, TheRateFollowsTheReports) {
          user.manager.SetMaxVideoBandwidth(640);
        },
        kLargePicture, 620},
-      {"one long round trip and a full queue: what the user receives, at once",
+      {"no report and a queue: what the user receives, at once",
        [](User& user) {
          user.CheckBandwidth();
          user.RoundTrips(60, 16);
-         user.RoundTrips(500, 1);
-         user.Report(100, 0, 260);
+         user.LeaveWithoutReport(300);
+         user.Report(100, 0, 60);
          user.manager.SetMaxVideoBitrate(2000);
          user.manager.SetMaxVideoBandwidth(640);
        },

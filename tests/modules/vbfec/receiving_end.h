@@ -68,7 +68,11 @@ class ReceivingEnd final : public FecFrameReceiver {
   void OnFecFrame(uint32_t, std::span<const uint8_t> frame, const ReceivedRtpHeader& header,
                   int32_t frame_flags) override {
     frames.push_back({clock_->NowMs(), Bytes(frame.begin(), frame.end()), header, frame_flags});
-    manager->ReportDecodeResult(false, decode_result);
+    if (on_frame) {
+      on_frame(frames.back());
+    } else {
+      manager->ReportDecodeResult(false, decode_result);
+    }
   }
 
   // As the decode thread would.
@@ -79,6 +83,7 @@ class ReceivingEnd final : public FecFrameReceiver {
   const std::shared_ptr<BcManager> manager;
   const std::shared_ptr<FecDecoderImpl> decoder;
   std::vector<HandedOnFrame> frames;
+  std::function<int32_t(const HandedOnFrame&)> on_frame;  // a decoder, which reports itself
   int32_t decode_result = 0;
 
  private:

@@ -100,6 +100,7 @@ TEST_F(Vp8RateControl, AdaptsTheFrameRateAndProposesSizes) {
     int width;  // 0: no ladder
     double expected_rate;
     int expected_step;
+    int frames = 19;
   };
   const Case cases[] = {
       {"full buffer, fine pictures", 0.95, 20, 0, 15, 0, 20, 0},
@@ -109,6 +110,7 @@ TEST_F(Vp8RateControl, AdaptsTheFrameRateAndProposesSizes) {
       {"no larger picture", 0.5, 67, 0, 40, 640, 31, 0},
       {"a smaller picture", 0.5, 67, 0, 15, 640, 18.2, -1},
       {"no smaller picture", 0.5, 67, 0, 2, 226, 5.36, 0},
+      {"no other picture yet", 0.5, 67, 0, 0.5, 640, 5.36, 0, 11},
   };
   cpi.rc.worst_quality = 67;
   cpi.rc.maximum_buffer_size = 300000;
@@ -121,7 +123,7 @@ TEST_F(Vp8RateControl, AdaptsTheFrameRateAndProposesSizes) {
     extra.frame_rate = test.rate;
     extra.frame_rate_adaptation = test.width == 0;
     extra.ladder_enabled = test.width > 0;
-    extra.adapt_frame_count = 19;
+    extra.adapt_frame_count = test.frames;
     std::fill_n(extra.q_history, 4, test.q);
     const float rates[] = {30, 21.2f, 15, 10.6f};
     const int widths[] = {640, 452, 320, 226};

@@ -185,6 +185,7 @@ void BcManager::State::OnPictures(std::span<const uint8_t> payload) {
   switch (values_.pictures.Add(payload)) {
     case PictureRecord::Outcome::kRecorded:
       values_.last_record_ms = static_cast<uint32_t>(now_ms);
+      values_.decisions.OnFramesReported(values_.pictures.End(), now_ms);
       break;
     case PictureRecord::Outcome::kCountsAnew:
       ResetLocked();
@@ -306,8 +307,13 @@ void BcManager::SetReservedRate(int32_t bits_per_s) {
 }
 
 void BcManager::UpdateInfoAfterEncodeAFrame(uint32_t frame_number, int32_t) {
-  const uint32_t now_ms = static_cast<uint32_t>(state_->clock_->NowMs());
+  const int64_t now_ms = state_->clock_->NowMs();
   state_->Locked([=](auto& values) { values.decisions.OnFrameEncoded(frame_number, now_ms); });
+}
+
+int64_t BcManager::GetReportDelay() const {
+  const int64_t now_ms = state_->clock_->NowMs();
+  return state_->Locked([=](auto& values) { return values.decisions.ReportDelayMs(now_ms); });
 }
 
 void BcManager::UpdateRoundTripDelay(std::span<const uint32_t> good_frames, bool& check_needed,

@@ -102,6 +102,8 @@ class BcManager {
                             int32_t& average_ms);
   void check_bandwidth(int32_t picture_pixels, int32_t& fec_level, int32_t& adaptive_length,
                        int32_t& loss_percent);
+  // How much later than over a free link the user's reports on frames come by now, in ms.
+  int64_t GetReportDelay() const;
   // Asks for a key frame when the user has been silent for long. Once for each frame sent.
   void OnOutgoingMessage();
 

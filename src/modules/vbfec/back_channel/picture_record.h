@@ -27,6 +27,7 @@ class PictureRecord {
 
   std::span<const uint8_t> Frames() const { return good_; }  // 1 good, 0 bad or unknown
   uint32_t Start() const { return start_; }                  // frame number of the first one
+  uint32_t End() const { return start_ + static_cast<uint32_t>(good_.size()); }  // behind the last
 
   // Forgets the frames up to and including this one; older ones are no longer accepted.
   void ConsumeUpTo(uint32_t last_frame);

@@ -1,6 +1,8 @@
 #include "modules/vbfec/decisions/send_decisions.h"
 
 #include <algorithm>
+#include <iterator>
+#include <utility>
 
 #include "common/numbers.h"
 #include "common/wrapping.h"
@@ -13,7 +15,8 @@ namespace {
 // Of the rate that the link carries, the video takes nine tenths: 900 bit/s of each kbit/s.
 constexpr int32_t kVideoShare = 900;
 constexpr int32_t kHighestRate = INT32_MAX / kVideoShare;
-constexpr int64_t kFullQueueMs = 250;
+constexpr int64_t kLateReportMs = 150;
+constexpr int64_t kClearlyQueuedMs = 50;  // beyond what jitter does
 
 // Small pictures need no more than this, however wide the link.
 struct SizeLimit {
@@ -48,8 +51,15 @@ void SendDecisions::OnNetworkReport(const NetworkReport& report) {
   accumulated_base_ms_ = std::min(accumulated_base_ms_, accumulated_ms_);
 }
 
-void SendDecisions::OnFrameEncoded(uint32_t frame_number, uint32_t now_ms) {
-  encode_times_ms_[frame_number % encode_times_ms_.size()] = std::max<uint32_t>(now_ms, 1);
+void SendDecisions::OnFrameEncoded(uint32_t frame_number, int64_t now_ms) {
+  reports_were_late_ |= in_flight_.DelayMs(now_ms) > kLateReportMs;
+  in_flight_.OnEncoded(frame_number, now_ms);
+  encode_times_ms_[frame_number % encode_times_ms_.size()] =
+      std::max<uint32_t>(static_cast<uint32_t>(now_ms), 1);
+}
+
+void SendDecisions::OnFramesReported(uint32_t end, int64_t now_ms) {
+  if (end > 0) in_flight_.OnReported(end - 1, now_ms);
 }
 
 void SendDecisions::UpdateRoundTrip(uint32_t last_good_frame, uint32_t reported_ms,
@@ -112,13 +122,17 @@ void SendDecisions::FollowDelay() {
   const int32_t minimum = round_trip_.Minimum();
   const int64_t queued_ms = accumulated_ms_ - accumulated_base_ms_;
   int64_t rate = max_video_bandwidth_;
-  if (round_trip_.Current() < minimum + 110) {
+  if (std::exchange(reports_were_late_, false) && queued_ms > kClearlyQueuedMs) {
+    // The averages know nothing of it yet: they follow whole frames, and few of those get through.
+    rate = std::min<int64_t>(rate, bandwidth_);
+    calm_checks_ = 0;
+  } else if (round_trip_.Current() < minimum + 110) {
     if (queued_ms <= 19) {
-      rate += rate / 64 + 15;
+      rate += RaiseAfterFullLink(rate / 64 + 15);
     } else if (queued_ms <= 29) {
-      rate += rate / 128 + 9;
+      rate += RaiseAfterFullLink(rate / 128 + 9);
     } else if (queued_ms <= 49) {
-      rate += rate / 128 + 6;
+      rate += RaiseAfterFullLink(rate / 128 + 6);
     }
   } else if ((average > 400 && minimum + 280 < average) ||
              (3 * minimum + 240 < average && average > 250)) {
@@ -139,11 +153,18 @@ void SendDecisions::FollowDelay() {
     } else if (queued_ms > 100) {
       rate -= rate / 128;
     }
-  } else if (queued_ms > kFullQueueMs) {
-    // The averages follow only whole frames, and a link that has become narrow lets none through.
-    rate = std::min<int64_t>(rate, bandwidth_);
   }
   max_video_bandwidth_ = SaturateToInt32(rate);
+}
+
+// The link's new width is near the rate at which it was full. The longer it is not full again, the
+// more it must have opened.
+int64_t SendDecisions::RaiseAfterFullLink(int64_t step) {
+  if (calm_checks_ < 0) return step;
+  constexpr int64_t kPercent[] = {2, 16, 54, 130, 250, 430, 600};
+  const int64_t percent = kPercent[calm_checks_];
+  calm_checks_ = std::min<int32_t>(calm_checks_ + 1, std::ssize(kPercent) - 1);
+  return step * percent / 100;
 }
 
 void SendDecisions::LimitByPictureSize(int32_t picture_pixels) {

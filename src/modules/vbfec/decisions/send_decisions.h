@@ -6,6 +6,7 @@
 #include <array>
 #include <cstdint>
 
+#include "modules/vbfec/decisions/frames_in_flight.h"
 #include "modules/vbfec/decisions/round_trip_delay.h"
 
 namespace OrvanRTC {
@@ -24,7 +25,9 @@ class SendDecisions {
 
   // --- Reports ---
   void OnNetworkReport(const NetworkReport& report);
-  void OnFrameEncoded(uint32_t frame_number, uint32_t now_ms);
+  void OnFrameEncoded(uint32_t frame_number, int64_t now_ms);
+  void OnFramesReported(uint32_t end, int64_t now_ms);  // all before `end`
+  int64_t ReportDelayMs(int64_t now_ms) const { return in_flight_.DelayMs(now_ms); }
   // The outputs keep their values where there is nothing to say.
   void UpdateRoundTrip(uint32_t last_good_frame, uint32_t reported_ms, bool& check_needed,
                        int32_t& average_ms);
@@ -54,6 +57,7 @@ class SendDecisions {
 
  private:
   void FollowDelay();
+  int64_t RaiseAfterFullLink(int64_t step);
   void LimitByPictureSize(int32_t picture_pixels);
 
   // Set from outside; the first four outlive a reset.
@@ -69,6 +73,10 @@ class SendDecisions {
   int64_t accumulated_base_ms_ = 0;  // its calm state
   RoundTripDelay round_trip_;
   std::array<uint32_t, 256> encode_times_ms_ = {};  // by frame number; 0: none
+
+  FramesInFlight in_flight_;
+  bool reports_were_late_ = false;  // since the last check
+  int32_t calm_checks_ = -1;        // since the link was full; -1: it never was
 
   bool first_check_ = true;
   int32_t max_video_bandwidth_ = 0;

@@ -10,6 +10,9 @@ namespace {
 
 constexpr uint32_t kTicksPerMs = 90;
 constexpr uint32_t kWindowTicks = 1000 * kTicksPerMs;
+// The sender must learn soon that the link has become narrow.
+constexpr uint32_t kShortWindowTicks = 250 * kTicksPerMs;
+constexpr uint32_t kGrownQueueTicks = 100 * kTicksPerMs;
 constexpr uint16_t kWindowPackets = 90;
 
 }  // namespace
@@ -71,7 +74,9 @@ std::optional<BandwidthFigures> BandwidthWindow::OnPacket(int64_t now_ms,
   const uint32_t arrival_span = arrival - first_arrival_;
   const uint32_t media_span = last_timestamp_ - first_timestamp_;
   const auto packets = static_cast<uint16_t>(last_sequence_number_ - first_sequence_number_);
-  if (arrival_span < kWindowTicks && packets < kWindowPackets) return {};
+  const bool queue_grows =
+      arrival_span > kShortWindowTicks && arrival_span > media_span + kGrownQueueTicks;
+  if (arrival_span < kWindowTicks && packets < kWindowPackets && !queue_grows) return {};
   if (media_span == 0 || arrival_span < kTicksPerMs) return {};  // a burst: nothing to divide by
 
   const int64_t faster = static_cast<int64_t>(media_span) - arrival_span;

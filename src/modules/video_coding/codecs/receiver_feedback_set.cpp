@@ -47,6 +47,11 @@ void ReceiverFeedbackSet::SetFecMode(int32_t mode, int32_t interval_ms) {
   for (const auto& [uid, manager] : managers_) manager->SetFecMode(mode);
 }
 
+bool ReceiverFeedbackSet::Reports::IsLost(uint32_t number) const {
+  const auto numbers = GoodNumbers();
+  return number - first < pictures && std::ranges::find(numbers, number) == numbers.end();
+}
+
 ReceiverFeedbackSet::Reports ReceiverFeedbackSet::TakeReports() {
   Reports reports;
   // Every manager takes its copy before any is read: reports go on coming in.
@@ -59,6 +64,7 @@ ReceiverFeedbackSet::Reports ReceiverFeedbackSet::TakeReports() {
     start = std::max(start, manager->GetGoodBadStart());
     end = std::min(end, manager->GetGoodBadStart() + manager->GetGoodBadCount());
   }
+  reports.first = start;
   reports.pictures = end > start ? end - start : 0;
 
   for (uint32_t number = start; number < start + reports.pictures; ++number) {
@@ -94,6 +100,12 @@ ReceiverFeedbackSet::Reports ReceiverFeedbackSet::TakeReports() {
     manager->ClearGoodBadInfoReady();
   }
   return reports;
+}
+
+int64_t ReceiverFeedbackSet::ReportDelayMs() const {
+  int64_t least = managers_.empty() ? 0 : INT64_MAX;
+  for (const auto& [uid, manager] : managers_) least = std::min(least, manager->GetReportDelay());
+  return least;
 }
 
 int32_t ReceiverFeedbackSet::MaxBadFrameCount() const {

@@ -35,7 +35,8 @@ class ReceiverFeedbackSet {
   // --- Reports on pictures ---
 
   struct Reports {
-    uint32_t pictures = 0;  // on which every receiver reported
+    uint32_t first = 0;     // picture number
+    uint32_t pictures = 0;  // from there on, on which every receiver reported
     uint32_t good = 0;      // that all of them got
     // The newest good ones, oldest first.
     std::array<uint32_t, 32> good_numbers;
@@ -47,9 +48,14 @@ class ReceiverFeedbackSet {
     std::span<const uint32_t> GoodNumbers() const {
       return {good_numbers.data(), good_numbers_count};
     }
+    // True when somebody reported that it did not come through.
+    bool IsLost(uint32_t number) const;
   };
   // What came since the last time, once all members have reported.
   Reports TakeReports();
+
+  // How much later than usual reports come, in ms, from the receiver with the best link.
+  int64_t ReportDelayMs() const;
 
   // Pictures in a row that did not reach everybody: the longest row.
   int32_t MaxBadFrameCount() const;

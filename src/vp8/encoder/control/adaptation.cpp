@@ -85,9 +85,10 @@ void vp8_adapt_to_network(vp8_comp* cpi, vid_codec_extra_t* extra, int width) {
   if (extra->ladder_enabled == 1) {
     if (width > 0 && extra->adapt_frame_count >= kFirstLadderStep) {
       extra->ladder_step = LadderStep(*extra, width, &rate);
-      rate = std::max(std::min(rate, extra->ladder_frame_rates[0] + 1.0),
-                      extra->ladder_min_frame_rates[kLadder - 1] - 1.0);
     }
+    // Also before the first step: at less than a frame a second that one would not come for long.
+    rate = std::max(std::min(rate, extra->ladder_frame_rates[0] + 1.0),
+                    extra->ladder_min_frame_rates[kLadder - 1] - 1.0);
   } else {
     rate = std::max<double>(std::min<double>(rate, extra->ladder_frame_rates[0]),
                             extra->ladder_min_frame_rates[0]);

@@ -60,6 +60,7 @@ std::optional<H264CallControl::Decision> H264CallControl::Decide(const CodedPict
     BeginAnew(true);
   }
   ReadReports();
+  flow_.Update(receivers_->ReportDelayMs(), static_cast<uint32_t>(now_ms));
   if (receivers_->MaxBadFrameCount() > frame_rate_ * 2) {
     receivers_->RequestIntra(1);
     receivers_->ForgetBadFrames();
@@ -89,11 +90,13 @@ std::optional<H264CallControl::Decision> H264CallControl::Decide(const CodedPict
   if (key_frame) {
     return Decision{true, std::min(main_kbps_, kUnconfirmedKbps), 0, kUnconfirmedFecLevel};
   }
-  return Decision{false, main_kbps_, total_kbps_, fec_level_};
+  if (flow_.MustWait(static_cast<uint32_t>(now_ms))) return std::nullopt;
+  return Decision{false, flow_.LimitRate(main_kbps_), total_kbps_, fec_level_};
 }
 
 void H264CallControl::ReadReports() {
   const ReceiverFeedbackSet::Reports reports = receivers_->TakeReports();
+  flow_.OnReports(reports);
   reported_pictures_ += static_cast<int32_t>(reports.pictures);
   good_pictures_ += static_cast<int32_t>(reports.good);
   const auto numbers = reports.GoodNumbers();
@@ -172,6 +175,7 @@ bool H264CallControl::IsConfirmed(const CodedPicture& last) const {
 }
 
 void H264CallControl::OnCoded(const CodedPicture& picture, int64_t now_ms, bool references_left) {
+  flow_.OnPicture(static_cast<uint32_t>(now_ms));
   if (picture.key_frame) {
     last_key_ms_ = now_ms;
     if (first_key_number_ == -1) first_key_number_ = picture.number;

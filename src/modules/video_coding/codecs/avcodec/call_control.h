@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "modules/video_coding/codecs/picture_flow.h"
 #include "modules/video_coding/codecs/receiver_feedback_set.h"
 
 namespace OrvanRTC {
@@ -48,7 +49,7 @@ class H264CallControl {
   void OnCoded(const CodedPicture& picture, int64_t now_ms, bool references_left);
 
   bool IsConnected() const { return connected_; }
-  int32_t AdaptiveLength() const { return adaptive_length_; }
+  int32_t AdaptiveLength() const { return flow_.LimitChain(adaptive_length_); }
   int32_t SecondKbps() const { return second_kbps_; }
   int32_t MinRoundTripMs() const { return min_round_trip_ms_; }
   int32_t LossPercent() const { return loss_percent_; }
@@ -68,6 +69,7 @@ class H264CallControl {
 
   ReceiverFeedbackSet* const receivers_;
   Settings settings_ = {};
+  PictureFlow flow_;
 
   bool connected_ = false;
   bool force_key_frame_ = false;

@@ -92,6 +92,7 @@ VP8FrameControl::Decision VP8FrameControl::Decide(uint32_t now_ms, bool key_fram
     return decision;
   }
   ReadReports();
+  flow_.Update(receivers_.ReportDelayMs(), now_ms);
   if (receivers_.MaxBadFrameCount() > record_.frame_rate * 2) {
     receivers_.RequestIntra(1);
     receivers_.ForgetBadFrames();
@@ -125,7 +126,10 @@ VP8FrameControl::Decision VP8FrameControl::Decide(uint32_t now_ms, bool key_fram
     }
   }
 
-  record_.target_bitrate = static_cast<int32_t>(*target_kbps);
+  if (!key_frame && flow_.MustWait(now_ms)) return decision;
+
+  record_.adaptive_length = flow_.LimitChain(adaptive_length_);
+  record_.target_bitrate = flow_.LimitRate(static_cast<int32_t>(*target_kbps));
   record_.fec_level = record_.saved_fec_level;
   decision.total_kbps = last_total_kbps_;
   if (key_frame) {
@@ -143,9 +147,12 @@ VP8FrameControl::Decision VP8FrameControl::Decide(uint32_t now_ms, bool key_fram
 
 void VP8FrameControl::ReadReports() {
   const ReceiverFeedbackSet::Reports reports = receivers_.TakeReports();
+  flow_.OnReports(reports);
   record_.reported_frames += static_cast<int32_t>(reports.pictures);
   record_.good_frames += static_cast<int32_t>(reports.good);
   check_rate_ = reports.check_rate;
+  // All that follows is predicted from it, whatever came through before.
+  if (reports.IsLost(static_cast<uint32_t>(record_.key_frame_id))) receivers_.RequestIntra(2);
   auto numbers = reports.GoodNumbers();
   if (numbers.empty()) return;
   record_.min_round_trip_delay = reports.min_round_trip_ms;
@@ -175,7 +182,7 @@ bool VP8FrameControl::CheckRate(uint32_t* target_kbps) {
       receivers_.CheckBandwidth(record_.frame_width * record_.frame_height);
   const int32_t total_kbps = receivers_.MaxTotalRate();
   receivers_.ClearNetworkStatistics();
-  record_.adaptive_length = bandwidth.adaptive_length;
+  adaptive_length_ = bandwidth.adaptive_length;
   record_.saved_fec_level = bandwidth.fec_level;
   record_.loss_percent = bandwidth.loss_percent;
   uint32_t kbps = bandwidth.encoder_kbps;
@@ -257,7 +264,10 @@ bool VP8FrameControl::OnEncoded(uint32_t now_ms) {
     force_key_frame_ = false;
   }
   if (IsConnected()) confirmation_timeout_ms_ = kTimeoutOnceConfirmedMs;
-  if (record_.frame_dropped < 1) return true;
+  if (record_.frame_dropped < 1) {
+    flow_.OnPicture(now_ms);
+    return true;
+  }
   record_.frame_type = record_.saved_frame_type;
   return false;
 }

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 
+#include "modules/video_coding/codecs/picture_flow.h"
 #include "modules/video_coding/codecs/receiver_feedback_set.h"
 #include "vp8/common/vid_codec_extra.h"
 
@@ -56,6 +57,8 @@ class VP8FrameControl {
 
   vid_codec_extra_t& record_;
   ReceiverFeedbackSet& receivers_;
+  PictureFlow flow_;
+  int32_t adaptive_length_ = 0;
   int32_t pixels_ = 0;
   double max_frame_rate_ = 0;
   bool check_rate_ = false;

@@ -255,6 +255,27 @@ TEST_F(AVEncoderTest, AConfirmationConnects) {
   EXPECT_EQ(Send(), "delta 6");
 }
 
+TEST_F(AVEncoderTest, PicturesWaitForAFullLink) {
+  Start();
+  Connect();
+  EXPECT_EQ(Send(), "delta 2");
+  EXPECT_EQ(Send(), "delta 3");
+  EXPECT_EQ(Send(), "delta 4");
+  h264.TakeCalls();
+  EXPECT_EQ(Send(), "-") << "no report for longer than usual";
+  EXPECT_EQ(Send(), "-");
+  EXPECT_EQ(Send(), "-");
+  EXPECT_EQ(Send(), "delta 5") << "the reports may be lost";
+  EXPECT_EQ(h264.TakeCalls(), "258=1, confirmed, 512=120, 262=1, encode") << "a smaller one";
+  EXPECT_EQ(Send(), "-");
+  receiver_.Report(1, "11011");
+  EXPECT_EQ(Send(), "delta 6");
+  receiver_.Report(6, "1");
+  h264.TakeCalls();
+  EXPECT_EQ(Send(500), "delta 7");
+  EXPECT_EQ(h264.TakeCalls(), "258=1, confirmed 6, 512=200, 262=1, encode");
+}
+
 TEST_F(AVEncoderTest, RatesFollowTheReports) {
   Start();
   Connect();
@@ -280,6 +301,7 @@ TEST_F(AVEncoderTest, RatesFollowTheReports) {
   EXPECT_EQ(BcManager::GetInstance()->GetFecRatioLevel(), 2);
 
   // Both streams share the rate.
+  receiver_.Report(2, "111");
   BcManager::SetDualStreamMode(true);
   receiver_.ReportNetwork(500, 0.1);
   EXPECT_EQ(Send(), "delta 5+key 0");
@@ -332,6 +354,7 @@ TEST_F(AVEncoderTest, ReopensForAnotherSizeOfTheLadder) {
   EXPECT_EQ(Send(), "delta 2");
   EXPECT_EQ(Send(), "delta 3");
   EXPECT_EQ(asked_, "424x240 424x240 ") << "a refused step doesn't count";
+  receiver_.Report(2, "11");
   resize_result_ = 0;
   EXPECT_EQ(Send(), "delta 4");
   EXPECT_EQ(Send(), "delta 5");

@@ -178,9 +178,9 @@ TEST_F(VP8EncoderImplTest, ConfirmationsAndReportsRunTheCall) {
   EXPECT_EQ(Send(), "delta 2");
   EXPECT_EQ(vp8.TakeCalls(), "640x360 at 200 confirmed 0");
   EXPECT_EQ(send_kbps_, 128);
-  receiver_.Report(1, "01");
+  receiver_.Report(1, "10");
   EXPECT_EQ(Send(), "delta 3");
-  EXPECT_EQ(vp8.TakeCalls(), "640x360 at 200 confirmed 2");
+  EXPECT_EQ(vp8.TakeCalls(), "640x360 at 200 confirmed 1");
 
   // Rate and protection hold from the report on, also across key frames.
   receiver_.ReportNetwork(500, 0.1);
@@ -198,6 +198,8 @@ TEST_F(VP8EncoderImplTest, ConfirmationsAndReportsRunTheCall) {
   EXPECT_EQ(vp8.TakeCalls(), at_new_rate);
   EXPECT_EQ(BcManager::GetInstance()->GetFecRatioLevel(), 3);
   EXPECT_EQ(send_kbps_, total_kbps);
+
+  receiver_.Report(3, "1111");
 
   // Two seconds of bad pictures, at 12 a second.
   for (int number = 7; number < 32; ++number) {
@@ -218,6 +220,12 @@ TEST_F(VP8EncoderImplTest, ConfirmationsAndReportsRunTheCall) {
   EXPECT_EQ(Send(100), "-1") << "from before it";
   receiver_.Report(36, "1");
   EXPECT_EQ(Send(100), "delta 37");
+
+  receiver_.AskForKeyFrame();
+  EXPECT_EQ(Send(100), "key 38");
+  EXPECT_EQ(Send(100), "delta 39");
+  receiver_.Report(37, "100");
+  EXPECT_EQ(Send(100), "key 40") << "nothing follows from a lost one";
 }
 
 // Frames that are withheld keep what was confirmed for the next one.
@@ -253,6 +261,7 @@ TEST_F(VP8EncoderImplTest, TheEncoderMayTakeAFrameBackOrProposeASize) {
       return VID_CODEC_OK;
     };
   };
+  uint32_t number = 2;
   const struct {
     int width, height, step;
     const char* asked;
@@ -264,6 +273,7 @@ TEST_F(VP8EncoderImplTest, TheEncoderMayTakeAFrameBackOrProposeASize) {
     SetPicture(c.width, c.height);
     EXPECT_NE(Send(), "-1");
     EXPECT_EQ(std::exchange(asked_, ""), c.asked) << c.width << ' ' << c.step;
+    receiver_.Report(number++, "1");
   }
   vp8.TakeCalls();
   vp8.config_result = VID_CODEC_INVALID_PARAM;
@@ -271,7 +281,8 @@ TEST_F(VP8EncoderImplTest, TheEncoderMayTakeAFrameBackOrProposeASize) {
   EXPECT_EQ(Send(), "-1");
   vp8.config_result = VID_CODEC_OK;
   EXPECT_EQ(Send(), "delta 9") << "tries again";
-  EXPECT_EQ(vp8.TakeCalls(), "config 320x180 at 200, config 320x180 at 200, 320x180 at 200");
+  EXPECT_EQ(vp8.TakeCalls(),
+            "config 320x180 at 200, config 320x180 at 200, 320x180 at 200 confirmed 8");
 
   vp8.coding = [](vid_codec_extra_t& record) {
     --record.frame_id;
