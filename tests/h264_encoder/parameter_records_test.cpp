@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <functional>
 #include <string>
@@ -80,7 +81,7 @@ TEST(H264ParameterRecords, KeepTheLimitsOfSlices) {
 TEST(H264ParameterRecords, LoseNothingAtQuantiserZero) {
   for (const char* const clip_name : {"pan", "noise"}) {
     const DrawnClip clip(clip_name, kWidth, kHeight);
-    for (const int variant : {0, 1, 2, 3, 4}) {
+    for (const int variant : {0, 1, 2, 3, 4, 5}) {
       h264_param_t param = Record();
       param.rc.i_rc_method = H264_RC_CQP;
       param.rc.i_qp_constant = 0;
@@ -88,6 +89,11 @@ TEST(H264ParameterRecords, LoseNothingAtQuantiserZero) {
       if (variant == 2) param.analyse.i_subpel_refine = 8;
       if (variant == 3) param.i_keyint_max = 1;
       if (variant == 4) param.analyse.b_transform_8x8 = 0;
+      if (variant == 5) {
+        param.rc.i_rc_method = H264_RC_CRF;
+        param.rc.f_rf_constant = 0;
+        param.rc.i_qp_constant = 30;
+      }
       h264_t* const h = h264_encoder_open(param);
       ASSERT_NE(h, nullptr);
       H264Decoder decoder;
@@ -161,6 +167,8 @@ TEST(H264ParameterRecords, AreRefusedWhenTheyAskForWhatIsNotThere) {
       [](h264_param_t* p) { p->i_csp = H264_CSP_RGB + 1; },
       [](h264_param_t* p) { p->crop_rect.i_left = 0xFFFFFFFE; },
       [](h264_param_t* p) { p->rc.i_bitrate = 0; },
+      [](h264_param_t* p) { p->rc.i_rc_method = H264_RC_ABR + 1; },
+      [](h264_param_t* p) { p->rc.f_rate_tolerance = NAN; },
       [](h264_param_t* p) { p->i_level_idc = 14; },
   };
   for (size_t i = 0; i < std::size(kChanges); ++i) {

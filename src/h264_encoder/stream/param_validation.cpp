@@ -32,6 +32,17 @@ bool SizeFits(const h264_param_t& param) {
          (crop.i_left | crop.i_right) % columns == 0 && (crop.i_top | crop.i_bottom) % rows == 0;
 }
 
+// What is neither large nor small can't be corrected.
+bool AreNumbers(const h264_param_t& param) {
+  const h264_param_rc_t& rc = param.rc;
+  const float values[] = {
+      rc.f_rf_constant, rc.f_rf_constant_max, rc.f_rate_tolerance,    rc.f_vbv_buffer_init,
+      rc.f_ip_factor,   rc.f_pb_factor,       rc.f_aq_strength,       rc.f_qcompress,
+      rc.f_qblur,       rc.f_complexity_blur, param.analyse.f_psy_rd, param.analyse.f_psy_trellis};
+  return std::all_of(std::begin(values), std::end(values),
+                     [](float v) { return std::isfinite(v); });
+}
+
 // The settings of a widespread bad preset; a few of them alone are harmless.
 bool IsBadPreset(const h264_param_t& param) {
   const int signs = (param.rc.i_qp_max == 31) + (param.rc.i_qp_step == 3) +
@@ -51,6 +62,7 @@ bool IsLossless(const h264_param_t& param) {
 // Quantiser 0 asks for every sample as it is; what is lost on purpose elsewhere has to go.
 void MakeLossless(h264_param_t* param) {
   param->rc.i_rc_method = H264_RC_CQP;
+  param->rc.i_qp_constant = 0;
   param->rc.f_ip_factor = param->rc.f_pb_factor = 1;
   param->i_cqm_preset = H264_CQM_FLAT;
   param->psz_cqm_file = nullptr;
@@ -66,7 +78,6 @@ void MakeLossless(h264_param_t* param) {
 
 void CorrectRate(h264_param_t* param) {
   h264_param_rc_t* const rc = &param->rc;
-  Clamp(&rc->i_rc_method, int32_t{H264_RC_CQP}, int32_t{H264_RC_ABR});
   Clamp(&rc->f_rf_constant, 0.0f, 51.0f);
   Clamp(&rc->f_rf_constant_max, 0.0f, 51.0f);
   if (rc->i_rc_method != H264_RC_ABR) rc->i_bitrate = 0;
@@ -244,7 +255,7 @@ int LevelMvRange(int level_idc) {
 
 int h264_validate_parameters(h264_t* h, int b_open) {
   h264_param_t& param = h->param;
-  if (param.b_interlaced || !SizeFits(param)) return -1;
+  if (param.b_interlaced || !SizeFits(param) || !AreNumbers(param)) return -1;
 
   param.i_threads = 1;
   param.i_lookahead_threads = 1;
@@ -261,6 +272,7 @@ int h264_validate_parameters(h264_t* h, int b_open) {
   if (param.i_frame_packing < -1 || param.i_frame_packing > 7) param.i_frame_packing = -1;
   if (b_open && IsBadPreset(param)) return -1;
   if (param.i_avcintra_class) return -1;
+  if (param.rc.i_rc_method < H264_RC_CQP || param.rc.i_rc_method > H264_RC_ABR) return -1;
 
   if (b_open) h->mb.b_lossless = IsLossless(param);
   if (h->mb.b_lossless) MakeLossless(&param);
