@@ -259,7 +259,7 @@ const std::vector<H264Record>& H264RecordsOfB() {
        Has<H264_TYPE_I>},
       {"open groups with a pyramid",
        [](h264_param_t* p) {
-         p->i_keyint_max = 8;
+         p->i_keyint_max = 12;  // A lone B picture stands before it.
          p->b_open_gop = 1;
          p->i_bframe = 4;
          p->i_bframe_pyramid = 2;

@@ -347,14 +347,16 @@ bool AnyWaitsToBeShown(const h264_t* h) {
 }
 
 // Makes room in the decoder: the farthest references go, once this picture is decoded.
-void RemoveFromEnd(h264_t* h, int count) {
-  h264_frame_t* oldest[H264_REF_MAX + 2];
-  std::copy_n(h->fref[0], count, oldest);
-  std::stable_sort(oldest, oldest + count, [](const h264_frame_t* a, const h264_frame_t* b) {
-    return a->i_frame < b->i_frame;
-  });
-  const int gone = std::min(h->sh.i_mmco_remove_from_end, count);
-  for (int i = 0; i < gone; ++i) Unmark(h, oldest[i]->i_frame_num);
+void RemoveFromEnd(h264_t* h, int i_poc) {
+  h264_frame_t* const* const set = h->frames.reference;
+  h264_frame_t* before[H264_REF_MAX + 2];
+  h264_frame_t** const end =
+      std::copy_if(set, set + Count(set), before,
+                   [i_poc](const h264_frame_t* frame) { return frame->i_poc < i_poc; });
+  std::sort(before, end,
+            [](const h264_frame_t* a, const h264_frame_t* b) { return a->i_frame < b->i_frame; });
+  const auto count = std::min<ptrdiff_t>(h->sh.i_mmco_remove_from_end, end - before);
+  for (ptrdiff_t i = 0; i < count; ++i) Unmark(h, before[i]->i_frame_num);
 }
 
 }  // namespace
@@ -443,6 +445,7 @@ void h264_reference_build_list(h264_t* h, int i_poc) {
   h->i_ref[0] = h->i_ref[1] = 0;
   h->mb.pic.i_fref[0] = h->mb.pic.i_fref[1] = 0;
   h->mb.ref_blind_dupe = -1;
+  if (h->sh.i_mmco_remove_from_end > 0) RemoveFromEnd(h, i_poc);
   if (call && intra) PlanIntraMarking(h);
   if (intra) {
     ext.i_ref_frame_id = -1;
@@ -457,7 +460,6 @@ void h264_reference_build_list(h264_t* h, int i_poc) {
     const int list = frame->i_poc > i_poc;
     h->fref[list][count[list]++] = frame;
   }
-  if (h->sh.i_mmco_remove_from_end > 0) RemoveFromEnd(h, count[0]);
   if (call && ext.i_bcmltnum > 1) PlanMarking(h);
   for (int list = 0; list < 2; ++list) {
     h->fref[list][count[list]] = nullptr;
