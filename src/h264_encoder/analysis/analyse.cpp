@@ -325,8 +325,9 @@ void KeepConstant(h264_t* h, h264_mb_analysis_t* a) {
   constexpr int16_t kStill[2] = {};
   const bool skip = h264_pack_mv(h->mb.cache.pskip_mv) == 0;
   SetChoice(h, *a, {skip ? P_SKIP : P_L0, D_16x16, 0});
+  a->me16x16.i_ref = 0;
   h264_copy_mv(a->me16x16.mv, kStill);
-  h264_copy_mv(h->mb.mvr[0][0][h->mb.i_mb_xy], kStill);
+  h264_mb_forget_vectors(h, 0, 0);
   if (a->i_mbrd) h264_mb_init_fenc_cache(h);
 }
 
