@@ -5,12 +5,14 @@
 #include <getopt.h>
 #include <signal.h>
 #include <sys/file.h>
+#include <sys/mman.h>
 #include <sys/prctl.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
@@ -24,6 +26,8 @@
 
 #include "call_figures.h"
 #include "call_user.h"
+#include "clapperboard.h"
+#include "scene.h"
 #include "simulated_network.h"
 #include "wav_file.h"
 
@@ -223,8 +227,10 @@ struct Turns {
   double Begin(int turn) const { return 0.5 + turn * length; }
   // The last words need a moment to arrive.
   bool IsHeard(int turn) const { return Begin(turn) + std::min(length, 2.0) < seconds; }
+  // In the pause after each turn.
+  Claps ClapsAfterTurns() const { return {users, Begin(0) + length - 0.4, length}; }
 
-  Sound Said(int user, const Sound& sentence) const {
+  Sound Said(int user, const Sound& sentence, const Claps& claps) const {
     Sound said{sentence.rate, std::vector<int16_t>(static_cast<size_t>(seconds * sentence.rate))};
     for (int turn = user - 1; Begin(turn) < seconds; turn += users) {
       const size_t begin = static_cast<size_t>(Begin(turn) * sentence.rate);
@@ -232,6 +238,9 @@ struct Turns {
                                      static_cast<size_t>((length - 0.5) * sentence.rate)});
       std::copy_n(sentence.samples.begin(), count,
                   said.samples.begin() + static_cast<ptrdiff_t>(begin));
+    }
+    for (int i = 0; claps.users > 0 && claps.Time(static_cast<uint32_t>(user), i) < seconds; ++i) {
+      AddClick(claps.Time(static_cast<uint32_t>(user), i), &said);
     }
     return said;
   }
@@ -305,10 +314,29 @@ Sound MoveBegin(Sound sound, double seconds) {
   return sound;
 }
 
+// By the flashes that were seen and the clicks that were heard.
+void PrintLipSync(const char* who, const Claps& claps, uint32_t talker, const Sound& heard,
+                  const ShownVideo& shown) {
+  constexpr double kLongestDelay = 1.5;
+  double behind = 0;
+  int count = 0;
+  for (int i = 0; i < kMostClaps; ++i) {
+    if (shown.flashes[i] == 0) continue;
+    const double clap = claps.Time(talker, i);
+    const double click = FindClick(heard, clap, clap + kLongestDelay);
+    if (click < 0) continue;
+    behind += click - static_cast<double>(shown.flashes[i]);
+    ++count;
+  }
+  if (count > 0) {  // negative: the sound comes first
+    printf("%s sound behind picture: %.0f ms\n", who, 1000 * behind / count);
+  }
+}
+
 // How one user heard another one: levels of the last turn, the delay and the worst gap of all.
 // False when nothing was understood. Both sounds begin at the same moment.
 bool PrintHearing(const Turns& turns, int listener, int talker, const Sound& said,
-                  const Sound& heard, const ShownVideo& shown) {
+                  const Sound& heard, const Claps& claps, const ShownVideo& shown) {
   if (!turns.IsHeard(talker - 1)) return true;  // the call was too short for this one
   int least = kMostSeconds * 1000, most = -1, gap = 0;
   double said_level = 0, heard_level = 0;
@@ -334,9 +362,7 @@ bool PrintHearing(const Turns& turns, int listener, int talker, const Sound& sai
   printf("%s mouth to ear: %d ms\n", who, most);
   printf("%s mouth to ear, least: %d ms\n", who, least);
   printf("%s longest gap: %d ms\n", who, gap);
-  if (shown.pictures > 0) {  // negative: the sound comes first
-    printf("%s sound behind picture: %.0f ms\n", who, (least + most) / 2.0 - shown.delay_ms);
-  }
+  PrintLipSync(who, claps, static_cast<uint32_t>(talker), heard, shown);
   printf("%s level said: %.0f dBFS\n", who, said_level);
   printf("%s level heard: %.0f dBFS\n", who, heard_level);
   return true;
@@ -414,6 +440,7 @@ int main(int argc, char** argv) {
   if (turns.seconds == 0) turns.seconds = 1 + turns.length * turns.users;
   // A short call has room for a part of the sentence only.
   turns.length = std::max(1.0, std::min(turns.length, (turns.seconds - 1) / turns.users));
+  if (video.width > 0) video.claps = turns.ClapsAfterTurns();
   if (!options.trace.empty() && !std::ofstream(options.trace + "-1")) {
     return Fail("--trace " + options.trace + "-1 cannot be written");
   }
@@ -426,11 +453,19 @@ int main(int argc, char** argv) {
   // Who is ready, or has given up, closes the end for writing; reading ends when all have.
   int starting[2];
   if (pipe(starting) != 0) return Fail("no pipe");
-  const auto wait_for_others = [starting] {
+  auto* const begin = static_cast<std::atomic<double>*>(mmap(nullptr, sizeof(std::atomic<double>),
+                                                             PROT_READ | PROT_WRITE,
+                                                             MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+  if (begin == MAP_FAILED) return Fail("no memory");
+  const auto wait_for_others = [starting, begin] {
     close(starting[1]);
     char none;
     while (read(starting[0], &none, 1) > 0) {
     }
+    constexpr double kTimeForCameras = 0.5;
+    double unknown = 0;
+    begin->compare_exchange_strong(unknown, SecondsNow() + kTimeForCameras);
+    return begin->load();
   };
   std::vector<CallUser> users;
   std::vector<UserProcess> processes;
@@ -438,7 +473,7 @@ int main(int argc, char** argv) {
     const std::string number = std::to_string(user);
     users.push_back({static_cast<uint32_t>(user), profile, options.codec,
                      options.trace.empty() ? "" : options.trace + "-" + number,
-                     turns.Said(user, sentence), video, options.out, wait_for_others});
+                     turns.Said(user, sentence, video.claps), video, options.out, wait_for_others});
     if (!StartUser(users.back(), heard_file(user), &processes))
       return Fail("no process for a user");
   }
@@ -481,7 +516,7 @@ int main(int argc, char** argv) {
       const size_t i = static_cast<size_t>(talker - 1);
       const double apart = reports[static_cast<size_t>(listener - 1)].begin - reports[i].begin;
       anybody_understood |=
-          PrintHearing(turns, listener, talker, users[i].said, MoveBegin(heard, apart),
+          PrintHearing(turns, listener, talker, users[i].said, MoveBegin(heard, apart), video.claps,
                        reports[static_cast<size_t>(listener - 1)].video.seen[i].shown);
     }
   }

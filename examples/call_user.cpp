@@ -94,10 +94,6 @@ struct FileOnly final : OrvanRTC::HostTraceReceiver {
   void Print(int32_t, const char*, int32_t) override {}
 };
 
-double Now() {
-  return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
-}
-
 double ProcessorSeconds() {
   rusage usage;
   getrusage(RUSAGE_SELF, &usage);
@@ -146,9 +142,9 @@ Sound TalkAndListen(const Sound& said, double begin) {
   size_t spoken = 0;
   while (heard.samples.size() < said.samples.size()) {
     // The microphone's queue stays half a second ahead.
-    const size_t due =
-        std::min(said.samples.size(),
-                 static_cast<size_t>((Now() - begin + 0.5) * static_cast<double>(said.rate)));
+    const size_t due = std::min(
+        said.samples.size(),
+        static_cast<size_t>((SecondsNow() - begin + 0.5) * static_cast<double>(said.rate)));
     if (due > spoken) {
       const int taken =
           SimAudio_WriteMic(kMicrophone, &said.samples[spoken], static_cast<int>(due - spoken));
@@ -194,17 +190,18 @@ CallReport TakePart(const CallUser& user, const NetworkSocket& network,
     return Problem("the call does not start; --trace FILE tells why");
   }
   host.ReceiveFor(audio);
-  user.wait_for_others();
-  if (has_video && !video.Begin()) {
+  const double begin = user.wait_for_others();
+  if (has_video && !video.Begin(begin)) {
     return Problem("the camera or the screen does not start; --trace FILE tells why");
   }
 
   CallReport report{};
+  std::this_thread::sleep_for(std::chrono::duration<double>(begin - SecondsNow()));
   host.packets_sent = host.bytes_sent = 0;  // without those of the start
   const double busy = ProcessorSeconds();
-  report.begin = Now();
+  report.begin = SecondsNow();
   *heard = TalkAndListen(user.said, report.begin);
-  const double own_time = ProcessorSeconds() - busy, length = Now() - report.begin;
+  const double own_time = ProcessorSeconds() - busy, length = SecondsNow() - report.begin;
   report.packets_sent = host.packets_sent;
   report.bytes_sent = host.bytes_sent;
   report.payload_type = host.last_payload_type;

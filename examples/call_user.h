@@ -18,8 +18,9 @@ struct CallUser {
   std::string trace;    // a file for what the engine reports, or empty
   Sound said;           // as long as the call
   VideoSettings video;
-  std::string folder;                     // for what was seen
-  std::function<void()> wait_for_others;  // returns when everybody can begin
+  std::string folder;  // for what was seen
+  // Returns when everybody can, with the moment at which all begin: seconds on the machine's clock.
+  std::function<double()> wait_for_others;
 };
 
 struct CallReport {

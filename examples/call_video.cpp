@@ -46,7 +46,8 @@ bool CallVideo::Enable(OrvanRTC::ChatEngine* engine) {
   return true;
 }
 
-bool CallVideo::Begin() {
+bool CallVideo::Begin(double call_begin) {
+  call_begin_ = call_begin;
   begin_ = SecondsNow();
   sender_ = std::thread([this] { SendQueued(); });
   receiver_ = std::thread([this] { Receive(); });
@@ -56,7 +57,7 @@ bool CallVideo::Begin() {
       userManagerPendingView(0, windows_.Handle(user), user);  // each binding is announced
       userManagerBindUserView(user, windows_.Handle(user), 0, 0);
     }
-    windows_.Watch();
+    windows_.Watch(settings_.claps, call_begin);
   }
   ShowScene(SceneNumber());
   scene_thread_ = std::thread([this] { ChangeScene(); });
@@ -83,8 +84,19 @@ void CallVideo::Stop() {
   looker_.join();
 }
 
+// Only the number's lowest 16 bits count, which receivers know.
+Picture CallVideo::Draw(int64_t number, uint32_t user) const {
+  Picture picture = Scene{settings_.width, settings_.height, settings_.film}.Draw(number, user);
+  if (settings_.claps.users > 0) {
+    const auto begin = static_cast<int64_t>(call_begin_ * kScenePicturesPerSecond);
+    const double seconds = static_cast<double>((number - begin) & 0xFFFF) / kScenePicturesPerSecond;
+    DrawStrip(settings_.claps.Flashes(user, seconds), &picture);
+  }
+  return picture;
+}
+
 void CallVideo::ShowScene(int64_t number) {
-  const Picture picture = OwnScene().Draw(number, uid_);
+  const Picture picture = Draw(number, uid_);
   if (SharesScreen(uid_)) {
     SimWindow_Paint(0, 0, 0, picture.width, picture.height, ToPixels(picture).data());
     return;
@@ -225,7 +237,6 @@ bool CallVideo::OnRenderVideoFrame(uint32_t uid, OrvanRTC::VideoFrameInfo* frame
 }
 
 void CallVideo::Look() {
-  const Scene scene = OwnScene();
   std::unique_lock<std::mutex> guard(received_lock_);
   while (true) {
     received_.wait(guard, [this] { return stop_ || !to_look_at_.empty(); });
@@ -235,7 +246,7 @@ void CallVideo::Look() {
     guard.unlock();
     const auto& [uid, picture] = received;
     const int number = ReadPictureNumber(picture);
-    Picture original = scene.Draw(number, uid);
+    Picture original = Draw(number, uid);
     if (SharesScreen(uid)) original = AsOnScreen(original);
     const double difference =
         LumaDifference(picture, Resize(original, picture.width, picture.height));

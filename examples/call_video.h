@@ -15,6 +15,7 @@
 #include <thread>
 #include <vector>
 
+#include "clapperboard.h"
 #include "scene.h"
 #include "simulated_network.h"
 #include "view_windows.h"
@@ -34,6 +35,7 @@ struct VideoSettings {
   const Film* film = nullptr;  // what is filmed; see Scene
   int users = 0;               // in the call
   std::vector<VideoChange> changes;
+  Claps claps;
   uint32_t screens = 0;  // a bit for each user who shares the screen, the lowest for user 1
 };
 
@@ -64,8 +66,9 @@ class CallVideo final : public OrvanRTC::HostVideoTransport, public OrvanRTC::Vi
 
   // Between InitAudio and StartCall.
   bool Enable(OrvanRTC::ChatEngine* engine);
-  bool Begin();  // false when nothing can be filmed
-  void Stop();   // before the engine ends
+  // False when nothing can be filmed. The call's begin is in seconds on the machine's clock.
+  bool Begin(double call_begin);
+  void Stop();  // before the engine ends
   // After Stop. False when a file cannot be written.
   bool WriteFiles(const std::string& folder) const;
   VideoReport Report() const;
@@ -86,7 +89,7 @@ class CallVideo final : public OrvanRTC::HostVideoTransport, public OrvanRTC::Vi
     std::vector<Picture> clip;
   };
 
-  Scene OwnScene() const { return {settings_.width, settings_.height, settings_.film}; }
+  Picture Draw(int64_t number, uint32_t user) const;  // what is filmed
   bool SharesScreen(uint32_t uid) const { return settings_.screens >> (uid - 1) & 1; }
   std::vector<uint32_t> Others() const;
   void ShowScene(int64_t number);
@@ -112,7 +115,7 @@ class CallVideo final : public OrvanRTC::HostVideoTransport, public OrvanRTC::Vi
   std::atomic<int64_t> last_picture_{-1};
   std::atomic<int32_t> codec_{0};  // as the packets say
   std::atomic<double> host_seconds_{0};
-  double begin_ = 0, end_ = 0;  // seconds
+  double call_begin_ = 0, begin_ = 0, end_ = 0;  // seconds
   std::thread scene_thread_, sender_, receiver_, looker_, changer_;
 
   std::mutex queue_lock_;

@@ -1,6 +1,7 @@
 #include "view_windows.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "picture_file.h"
 #include "platform/sim_desktop.h"
@@ -30,17 +31,37 @@ void* ViewWindows::Handle(uint32_t user) const {
   return reinterpret_cast<void*>(static_cast<intptr_t>(views_.at(user).window));
 }
 
-void ViewWindows::Watch() {
+void ViewWindows::Watch(const Claps& claps, double call_begin) {
+  claps_ = claps;
+  call_begin_ = call_begin;
   begin_ = SecondsNow();
   for (auto& [user, view] : views_) {
-    view.watcher = std::thread([this, &view = view] { WatchView(&view); });
+    view.watcher = std::thread([this, user = user, &view = view] { WatchView(user, &view); });
   }
 }
 
-void ViewWindows::WatchView(View* view) {
+// Green is nearest to the brightness.
+std::vector<uint8_t> ViewWindows::ReadRow(const View& view, int row) {
+  std::vector<uint32_t> pixels(static_cast<size_t>(view.width));
+  SimWindow_Read(view.window, 0, row, view.width, 1, pixels.data());
+  std::vector<uint8_t> brightness(pixels.size());
+  std::ranges::transform(pixels, brightness.begin(),
+                         [](uint32_t pixel) { return static_cast<uint8_t>(pixel >> 8); });
+  return brightness;
+}
+
+void ViewWindows::LookForFlash(uint32_t user, double now, View* view) const {
+  const bool flash = IsFlash(ReadRow(*view, StripRow(view->height)).data(), view->width);
+  if (!std::exchange(view->flash, flash) && flash) {
+    const int number = claps_.Last(user, now - call_begin_);
+    if (number >= 0 && number < kMostClaps) {
+      view->shown.flashes[number] = static_cast<float>(now - call_begin_);
+    }
+  }
+}
+
+void ViewWindows::WatchView(uint32_t user, View* view) {
   constexpr double kStart = 1, kMostDelayMs = 10000;
-  std::vector<uint32_t> pixels(static_cast<size_t>(view->width));
-  std::vector<uint8_t> row(pixels.size());
   ShownVideo& shown = view->shown;
   double last = 0, delays = 0;
   const auto end_picture = [&](double now) {
@@ -52,15 +73,13 @@ void ViewWindows::WatchView(View* view) {
     const int drawn = SimSurface_Await(view->window, drawings + 1, 50);
     if (drawn <= drawings) continue;
     drawings = drawn;
-    SimWindow_Read(view->window, 0, PictureNumberRow(view->height), view->width, 1, pixels.data());
-    // Green is nearest to the brightness.
-    std::ranges::transform(pixels, row.begin(),
-                           [](uint32_t pixel) { return static_cast<uint8_t>(pixel >> 8); });
-    const int read = ReadPictureNumber(row.data(), view->width);
+    const int read =
+        ReadPictureNumber(ReadRow(*view, PictureNumberRow(view->height)).data(), view->width);
     const double now = SecondsNow();
     const double delay_ms = 1000 * (now - SceneTime(read));
     if (read == number || delay_ms > kMostDelayMs) continue;  // nothing new, or no picture yet
     number = read;
+    if (claps_.users > 0) LookForFlash(user, now, view);
     end_picture(now);
     if (shown.pictures++ == 0) shown.first_after_ms = 1000 * (now - begin_);
     last = now;

@@ -10,12 +10,16 @@
 #include <thread>
 #include <vector>
 
+#include "clapperboard.h"
+
 struct ShownVideo {
   int32_t pictures;
   double first_after_ms;  // from the begin of the call
   double delay_ms;        // mean, from the other's camera to this screen
   double most_delay_ms;
   double standstill_ms;  // the longest, after the first second; the one at the end counts, too
+  float
+      flashes[kMostClaps];  // when they were seen, in seconds after the call's begin; 0: not at all
 };
 
 class ViewWindows {
@@ -24,7 +28,8 @@ class ViewWindows {
   bool Open(const std::vector<uint32_t>& users, int width, int height);
   void* Handle(uint32_t user) const;  // as the engine wants it
 
-  void Watch();                           // from now on
+  // From now on. The claps count from the call's begin, in seconds on the machine's clock.
+  void Watch(const Claps& claps, double call_begin);
   std::map<uint32_t, ShownVideo> Stop();  // what was shown since
   bool WritePng(const std::string& path) const;
 
@@ -34,14 +39,18 @@ class ViewWindows {
   struct View {
     int window, width, height;
     ShownVideo shown{};
+    bool flash = false;  // in the last picture
     std::thread watcher;
   };
 
-  void WatchView(View* view);
+  void WatchView(uint32_t user, View* view);
+  static std::vector<uint8_t> ReadRow(const View& view, int row);
+  void LookForFlash(uint32_t user, double now, View* view) const;
 
   std::map<uint32_t, View> views_;
   int screen_width_ = 0, screen_height_ = 0;
-  double begin_ = 0;
+  Claps claps_;
+  double call_begin_ = 0, begin_ = 0;
   std::atomic<bool> stop_{false};
   std::atomic<double> processor_seconds_{0};
 };

@@ -1,20 +1,27 @@
-// Damaged and made-up packets in a running call. They must neither harm the engine nor reach the
-// voice of somebody else.
+// Damaged and made-up packets in a running call with voice and pictures. They must neither harm the
+// engine nor reach what is heard and seen of somebody else.
 // A million runs by hand, in the address-sanitized build: --gtest_also_run_disabled_tests
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
 #include <atomic>
+#include <condition_variable>
+#include <cstdlib>
+#include <deque>
+#include <fstream>
 #include <random>
 #include <thread>
 
 #include "call_room.h"
 #include "platform/sim_audio.h"
+#include "tests/fuzz/hostile_video.h"
 
 namespace OrvanRTC {
 namespace {
 
 constexpr uint32_t kGoodUser = 1, kFirstHostileUser = 100;
-constexpr int kHostileUsers = 5;
+constexpr uint32_t kHostileUsers = 5;
 
 // Hears the good user before all are mixed.
 class Ear final : public AudioFrameObserver {
@@ -37,6 +44,117 @@ class Ear final : public AudioFrameObserver {
   }
   Sound heard;  // read it after the call
 };
+
+// Brings an engine's pictures back to it as the good user's, and compares them with what was before
+// the camera. It outlives the engine.
+class Mirror final : public HostVideoTransport, public VideoFrameObserver {
+ public:
+  Mirror() { registerVideoFrameObserver(this); }
+  ~Mirror() {
+    Stop();
+    registerVideoFrameObserver(nullptr);
+  }
+  void Start(VideoEngine* engine) {
+    engine->setHostVideoTransport(this);
+    thread_ = std::thread([this, engine] { Carry(engine); });
+  }
+  void Stop() {
+    {
+      std::lock_guard guard(lock_);
+      stop_ = true;
+    }
+    changed_.notify_one();
+    if (thread_.joinable()) thread_.join();
+  }
+
+  int32_t SendVideoPacket(const VideoPacketInfo* packet) override {
+    Queue({kGoodUser, false, *packet, {packet->data, packet->data + packet->length}});
+    return 0;
+  }
+  int32_t SendVideoMessage(uint32_t uid, const uint8_t* data, uint32_t length) override {
+    if (uid == kGoodUser) Queue({uid, true, {}, {data, data + length}});
+    return static_cast<int32_t>(length);
+  }
+  bool OnCaptureVideoFrame(VideoFrameInfo* frame) override {
+    std::lock_guard guard(lock_);
+    captured_ = LookAt(*frame);
+    return true;
+  }
+  bool OnRenderVideoFrame(uint32_t uid, VideoFrameInfo* frame) override {
+    if (uid != kGoodUser) return true;
+    const Sight shown = LookAt(*frame);
+    std::lock_guard guard(lock_);
+    int difference = 0;
+    for (size_t i = 0; i < shown.size(); ++i) difference += std::abs(shown[i] - captured_[i]);
+    // Something moves in a part of the scene.
+    ++(difference < 12 * static_cast<int>(shown.size()) ? right_ : wrong_);
+    return true;
+  }
+
+  std::vector<LoopedPacket> Recorded() {
+    std::lock_guard guard(lock_);
+    return recorded_;
+  }
+  // Pictures since the last time that showed the scene, and those that showed something else.
+  std::pair<int, int> TakePictures() {
+    std::lock_guard guard(lock_);
+    return {std::exchange(right_, 0), std::exchange(wrong_, 0)};
+  }
+
+ private:
+  using Sight = std::array<uint8_t, 12 * 8>;
+
+  static Sight LookAt(const VideoFrameInfo& frame) {
+    Sight sight;
+    for (int i = 0; i < 12 * 8; ++i) {
+      const int x = (2 * (i % 12) + 1) * frame.width / 24,
+                y = (2 * (i / 12) + 1) * frame.height / 16;
+      sight[static_cast<size_t>(i)] = frame.y[y * frame.y_stride + x];
+    }
+    return sight;
+  }
+
+  void Queue(LoopedPacket packet) {
+    std::lock_guard guard(lock_);
+    if (recorded_.size() < 400) recorded_.push_back(packet);
+    packets_.push_back(std::move(packet));
+    changed_.notify_one();
+  }
+
+  void Carry(VideoEngine* engine) {
+    std::unique_lock guard(lock_);
+    while (true) {
+      changed_.wait(guard, [this] { return stop_ || !packets_.empty(); });
+      if (stop_) return;
+      LoopedPacket packet = std::move(packets_.front());
+      packets_.pop_front();
+      guard.unlock();
+      packet.info.data = packet.data.data();
+      if (packet.is_message) {
+        engine->receiveNetMessage(kGoodUser, packet.data.data(),
+                                  static_cast<uint32_t>(packet.data.size()));
+      } else {
+        engine->receiveNetPacket(kGoodUser, &packet.info);
+      }
+      guard.lock();
+    }
+  }
+
+  std::mutex lock_;  // guards all that follows but the thread
+  std::condition_variable changed_;
+  std::deque<LoopedPacket> packets_;
+  std::vector<LoopedPacket> recorded_;
+  Sight captured_{};
+  int right_ = 0, wrong_ = 0;
+  bool stop_ = false;
+  std::thread thread_;
+};
+
+long MemoryMb() {
+  long pages = 0;
+  std::ifstream("/proc/self/statm") >> pages >> pages;
+  return pages / 256;
+}
 
 std::vector<RoomPacket> PacketsOfAllCodecs() {
   std::vector<RoomPacket> packets;
@@ -89,31 +207,57 @@ class Attacker {
   uint16_t number_ = 0;
 };
 
-void Attack(int count, double seconds) {
+void Attack(const std::string& profile, int count, double seconds) {
   const std::vector<RoomPacket> packets = PacketsOfAllCodecs();
   ASSERT_GT(packets.size(), 100u);
   Ear ear;
+  Mirror mirror;
   std::atomic<int> sent{0};
   double spoken = 0;
-  int lost_blocks = 0;
+  int lost_blocks = 0, seconds_seen = 0, wrong_pictures = 0;
   Sound said;
   {
-    CallRoom room("{}", {16000, 16000}, {.delay_ms = 20});
+    CallRoom room(profile, {16000, 16000}, {.delay_ms = 20});
     Caller &talker = *room.callers[0], &victim = *room.callers[1];
+    ASSERT_EQ(victim.engine->EnableVideo(), 0);
+    VideoEngine* const video = victim.engine->GetVideoEngine();
+    video->setCodecResolution(320, 180);
+    mirror.Start(video);
+    ASSERT_EQ(video->startCapture(nullptr), 0);
     talker.Say("en", -20, 0.5, 120);
     ASSERT_TRUE(talker.Start() && victim.Start());
+    room.Run(2);
+    spoken = 2;
+    const std::vector<LoopedPacket> recorded = mirror.Recorded();
+    ASSERT_FALSE(recorded.empty());
+    mirror.TakePictures();
     std::thread attack([&] {
       Attacker attacker(&packets);
+      HostileVideo video_attacker(video, recorded, 1);
       for (; sent < count; ++sent) {
-        const RoomPacket packet = attacker.Next();
-        victim.audio()->receivePacket(
-            packet.from, packet.data.data(), static_cast<uint32_t>(packet.data.size()),
-            packet.payload_type, packet.timestamp, packet.sequence_number);
+        if (sent % 2 == 0) {
+          const RoomPacket packet = attacker.Next();
+          victim.audio()->receivePacket(
+              packet.from, packet.data.data(), static_cast<uint32_t>(packet.data.size()),
+              packet.payload_type, packet.timestamp, packet.sequence_number);
+        } else {
+          video_attacker.Send(kFirstHostileUser + static_cast<uint32_t>(sent / 2) % kHostileUsers);
+        }
         if (sent % (count / 100) == 0) std::this_thread::sleep_for(std::chrono::milliseconds(10));
       }
     });
-    for (; spoken < seconds || sent < count; spoken += 1) room.Run(1);
+    for (int i = 0; spoken < seconds || sent < count; spoken += 1, ++i) {
+      room.Run(1);
+      video->checkRemoteUsers();
+      const auto [right, wrong] = mirror.TakePictures();
+      seconds_seen += right > 0;
+      wrong_pictures += wrong;
+      if (i % 10 == 0) {
+        printf("%d packets, %d pictures in this second, %ld MB\n", sent.load(), right, MemoryMb());
+      }
+    }
     attack.join();
+    mirror.Stop();
     said = talker.Said();
     lost_blocks = SimAudio_Gaps(victim.speaker.c_str());
   }
@@ -122,16 +266,24 @@ void Attack(int count, double seconds) {
   for (double from = 2; from + 3 < std::min(spoken, 119.0); from += 2, ++pieces) {
     understood += CompareSpeech(said, ear.heard, from, 2).is_understood;
   }
-  printf("%d packets, %d of %d pieces understood, %d blocks lost to other programs\n", sent.load(),
-         understood, pieces, lost_blocks);
+  printf(
+      "%d packets, %d of %d pieces understood, %d blocks lost to other programs, pictures in %d "
+      "of %.0f seconds, %d wrong ones\n",
+      sent.load(), understood, pieces, lost_blocks, seconds_seen, spoken - 2, wrong_pictures);
   // With more than that, what was heard no longer lies behind what was said.
   if (lost_blocks < 50) {
     EXPECT_GE(understood, pieces * 9 / 10);
   }
+  EXPECT_GE(seconds_seen, (spoken - 2) * 8 / 10);
+  EXPECT_EQ(wrong_pictures, 0);
 }
 
-TEST(HostilePackets, DoNotReachTheOthers) { Attack(20000, 8); }
-TEST(HostilePackets, DISABLED_AMillion) { Attack(1000000, 60); }
+constexpr char kOwnMode[] = "{}";
+constexpr char kStandardMode[] = R"({"audioEngine": {"standardVP8": true}})";
+
+TEST(HostilePackets, DoNotReachTheOthers) { Attack(kOwnMode, 20000, 8); }
+TEST(HostilePackets, DISABLED_AMillion) { Attack(kOwnMode, 1000000, 60); }
+TEST(HostilePackets, DISABLED_AMillionInTheStandardMode) { Attack(kStandardMode, 1000000, 60); }
 
 }  // namespace
 }  // namespace OrvanRTC

@@ -19,15 +19,9 @@
 #include "chat_engine/video/host/video_registrations.h"
 #include "engine_profile/engine_profile.h"
 #include "system_wrappers/tick_time.h"
+#include "tests/chat_engine/video/looped_packet.h"
 
 namespace OrvanRTC {
-
-struct LoopedPacket {
-  uint32_t uid;  // who sent it
-  bool is_message;
-  VideoPacketInfo info;
-  std::vector<uint8_t> data;
-};
 
 // What the host sees of the call. Both come on threads of the engine or the loop, until the loop is
 // deleted: whatever they use is declared before it.

@@ -299,7 +299,15 @@ int32_t VideoEngineImpl::ChangeDevice(int32_t index) {
 
 int32_t VideoEngineImpl::setCaptureDevice(int32_t index) {
   trace_.Info("%s: index=%d", VIDEO_ENGINE "setCaptureDevice", index);
-  return ChangeDevice(index);
+  const int32_t before =
+      IsShare(capture_device_index_) ? BeforeShare().device : capture_device_index_.load();
+  const bool was_capturing = capturing_;
+  const int32_t result = ChangeDevice(index);
+  if (result != 0 && was_capturing) {  // the former one goes on
+    capture_device_index_ = before;
+    startCapture(nullptr);
+  }
+  return result;
 }
 
 int32_t VideoEngineImpl::setCaptureDeviceById(const char* id) {

@@ -110,8 +110,10 @@ TEST(CaptureControl, SourcesStartStopAndRefuseWithAnEventEach) {
   EXPECT_FALSE(loop.engine->isCapturing());
 
   ASSERT_EQ(loop.engine->startCapture(nullptr), 0);
-  EXPECT_EQ(loop.engine->setCaptureDevice(7), -1) << "it should have gone on there";
-  EXPECT_FALSE(loop.engine->isCapturing());
+  EXPECT_EQ(loop.engine->setCaptureDevice(7), -1);
+  EXPECT_TRUE(loop.engine->isCapturing()) << "the former one goes on";
+  const int before = loop.Seen().count;
+  EXPECT_TRUE(loop.WaitFor([&](const SeenPictures& seen) { return seen.count > before + 1; }));
   loop.End();
 }
 
