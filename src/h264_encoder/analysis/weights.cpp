@@ -228,47 +228,61 @@ uint32_t Measure::ChromaCost444(int plane, const h264_weight_t* weight) const {
   return cost + (weight ? HeaderCost(*weight, true) : 0);
 }
 
-// Tries offsets around the guess and keeps the best weight if it is worth having. `weight` comes
-// with the guess. Returns what share of the cost it leaves, or 0 without a weight.
+// How far around the guess to look.
+struct Distance {
+  int scale, offset;
+};
+constexpr Distance kDistances[12] = {{0, 0}, {0, 0}, {0, 1}, {0, 1}, {0, 1}, {0, 1},
+                                     {0, 1}, {1, 1}, {1, 1}, {2, 1}, {2, 1}, {4, 2}};
+
+// Keeps the best weight if it is worth having. `weight` comes with the guess. Returns what share of
+// the cost it leaves, or 0 without a weight.
 float FindWeight(const h264_t* h, const Measure& measure, const Guess& guess, int plane,
                  bool b_lookahead, h264_weight_t* weight) {
   const uint32_t unweighted = measure.Cost(plane, nullptr);
   if (unweighted == 0) return 0;
 
-  const int one = 1 << weight->denominator;
-  int scale = weight->scale;
-  int offset = FloatToInt32(guess.frame_mean - guess.ref_mean * static_cast<float>(scale) / one +
-                            (b_lookahead ? 0.5f : 0.0f));
-  if (offset != ClipOffset(offset)) {
-    offset = ClipOffset(offset);
-    // A black reference has no mean to scale.
-    scale =
-        guess.ref_mean > 0
-            ? std::clamp(FloatToInt32((guess.frame_mean - offset) * one / guess.ref_mean + 0.5f), 0,
-                         kLargestScale)
-            : 0;
-  }
-  const int distance = !b_lookahead && h->param.analyse.i_subpel_refine > 1;
-  const int first = ClipOffset(offset - distance);
-  uint32_t best = unweighted;
-  int best_offset = first;
-  bool found = false;
-  for (int f = first; f <= ClipOffset(offset + distance); ++f) {
-    SetWeight(h, weight, scale, weight->denominator, f);
-    const uint32_t cost = measure.Cost(plane, weight);
-    if (cost < best) {
-      best = cost;
-      best_offset = f;
-      found = true;
-    }
-    if (best_offset == first && f != first) break;  // It only gets worse.
-  }
   int denominator = weight->denominator;
-  if (plane == 0) {
-    for (; denominator > 0 && scale % 2 == 0; --denominator) scale /= 2;
+  const int one = 1 << denominator;
+  const int guessed = weight->scale;
+  const Distance distance =
+      b_lookahead ? Distance{0, 0} : kDistances[h->param.analyse.i_subpel_refine];
+  uint32_t best = unweighted;
+  int best_scale = guessed;
+  int best_offset = 0;
+  bool found = false;
+  for (int k = std::max(guessed - distance.scale, 0);
+       k <= std::min(guessed + distance.scale, kLargestScale); ++k) {
+    int scale = k;
+    int offset = FloatToInt32(guess.frame_mean - guess.ref_mean * static_cast<float>(scale) / one +
+                              (b_lookahead ? 0.5f : 0.0f));
+    if (offset != ClipOffset(offset)) {
+      offset = ClipOffset(offset);
+      // A black reference has no mean to scale.
+      scale =
+          guess.ref_mean > 0
+              ? std::clamp(FloatToInt32((guess.frame_mean - offset) * one / guess.ref_mean + 0.5f),
+                           0, kLargestScale)
+              : 0;
+    }
+    const int first = ClipOffset(offset - distance.offset);
+    for (int f = first; f <= ClipOffset(offset + distance.offset); ++f) {
+      SetWeight(h, weight, scale, denominator, f);
+      const uint32_t cost = measure.Cost(plane, weight);
+      if (cost < best) {
+        best = cost;
+        best_scale = scale;
+        best_offset = f;
+        found = true;
+      }
+      if (best_offset == first && f != first) break;  // It only gets worse.
+    }
   }
-  SetWeight(h, weight, scale, denominator, best_offset);
-  const bool identity = scale == 1 << denominator && best_offset == 0;
+  if (plane == 0) {
+    for (; denominator > 0 && best_scale % 2 == 0; --denominator) best_scale /= 2;
+  }
+  SetWeight(h, weight, best_scale, denominator, best_offset);
+  const bool identity = best_scale == 1 << denominator && best_offset == 0;
   const float left = static_cast<float>(best) / static_cast<float>(unweighted);
   return found && !identity && left <= 0.998f ? left : 0;
 }
