@@ -90,7 +90,9 @@ void Search16x16(h264_t* h, h264_mb_analysis_t* a, int list, int ref, int* thres
   if (ref == 0 || m.cost < b->whole.me[list].cost) b->whole.me[list] = m;
 }
 
+// Whether the search ended where the direct prediction points. That may do without the list.
 bool AgreesWithDirect(const h264_t* h, int list, const h264_me_t& m) {
+  if (h->mb.cache.direct_ref[list][0] < 0) return true;
   const int16_t* const direct = h->mb.cache.direct_mv[list][0];
   return std::abs(m.mv[0] - direct[0]) + std::abs(m.mv[1] - direct[1]) <= 1;
 }
