@@ -24,7 +24,8 @@ class Refinement {
   void Run();
 
  private:
-  // Whether the vector is the best now.
+  // Whether the vector may be worth a measurement, and whether it is the best now.
+  bool ComesClose(int x, int y);
   bool Try(int x, int y);
   bool NearEdge(int steps) const {
     const h264_mb_t& mb = h_->mb;
@@ -53,7 +54,7 @@ class Refinement {
   int avoid_x_ = 0, avoid_y_ = 0;
 };
 
-bool Refinement::Try(int x, int y) {
+bool Refinement::ComesClose(int x, int y) {
   const int width = h264_pixel_width[m_->i_pixel];
   const int height = h264_pixel_height[m_->i_pixel];
   uint8_t* const fdec = Fdec(0);
@@ -61,8 +62,11 @@ bool Refinement::Try(int x, int y) {
   const int estimate = h_->pixf.mbcmp[m_->i_pixel](m_->p_fenc[0], FENC_STRIDE, fdec, FDEC_STRIDE) +
                        m_->p_cost_mv[x - m_->mvp[0]] + m_->p_cost_mv[y - m_->mvp[1]];
   estimate_ = std::min(estimate_, estimate);
-  if (estimate > estimate_ + (estimate_ >> 4)) return false;
+  return estimate <= estimate_ + (estimate_ >> 4);
+}
 
+bool Refinement::Try(int x, int y) {
+  if (!ComesClose(x, y)) return false;
   const int16_t mv[2] = {static_cast<int16_t>(x), static_cast<int16_t>(y)};
   h264_mb_cache_mv(h_, PIXEL_4x4, block_, list_, mv);
   if (m_->i_pixel <= PIXEL_8x8 || h_->mb.i_chroma_format == CHROMA_444)
@@ -84,10 +88,12 @@ void Refinement::Run() {
   x_ = m_->mv[0];
   y_ = m_->mv[1];
   if (m_->i_pixel == PIXEL_16x16) {
+    // It has been measured.
     cost_ = static_cast<uint64_t>(m_->cost);
-    estimate_ = COST_MAX;
+    ComesClose(x_, y_);
+  } else {
+    Try(x_, y_);
   }
-  Try(x_, y_);
 
   const int mvp_x = m_->mvp[0];
   const int mvp_y = m_->mvp[1];
