@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "common/numbers.h"
 #include "h264_encoder/analysis/costs.h"
 #include "h264_encoder/analysis/intra_refresh.h"
 #include "h264_encoder/analysis/me.h"
@@ -36,9 +37,10 @@ class Estimate {
   void Run();
 
  private:
+  // Those of a large picture may pass 32 bits.
   struct Sums {
-    int cost = 0;
-    int cost_aq = 0;
+    int64_t cost = 0;
+    int64_t cost_aq = 0;
   };
   // One of the pictures that it may be predicted from.
   struct Reference {
@@ -297,16 +299,16 @@ void Estimate::Run() {
     for (int x = h_->mb.i_mb_width - 1; x >= 0; --x) Macroblock(x, y);
   }
   if (!intra_known_) {
-    frame_->i_cost_est[0][0] = intra_.cost;
-    frame_->i_cost_est_aq[0][0] = intra_.cost_aq;
+    frame_->i_cost_est[0][0] = SaturateToInt32(intra_.cost);
+    frame_->i_cost_est_aq[0][0] = SaturateToInt32(intra_.cost_aq);
     frame_->b_intra_calculated = 1;
   }
   if (!inter) return;
   if (behind_ == 0) frame_->i_intra_mbs[before_] = intra_mbs_;
   // B pictures are coded more coarsely, and the more so the more of them are wanted.
   const int64_t share = behind_ > 0 ? 120 + h_->param.i_bframe_bias : 100;
-  frame_->i_cost_est[before_][behind_] = static_cast<int32_t>(int64_t{inter_.cost} * 100 / share);
-  frame_->i_cost_est_aq[before_][behind_] = inter_.cost_aq;
+  frame_->i_cost_est[before_][behind_] = SaturateToInt32(inter_.cost * 100 / share);
+  frame_->i_cost_est_aq[before_][behind_] = SaturateToInt32(inter_.cost_aq);
   // They served the search. Those of the picture itself are found with its vectors.
   for (h264_weight_t& weight : frame_->weight[0]) weight = {};
 }
@@ -348,7 +350,7 @@ int h264_slicetype_frame_cost_recalculate(const h264_t* h, h264_frame_t* frame, 
       h264_is_b_type(frame->i_type) ? frame->f_qp_offset_aq : frame->f_qp_offset;
   const uint16_t* const costs = frame->lowres_costs[before][behind];
   int32_t* const rows = frame->i_row_satds[before][behind];
-  int sum = 0;
+  int64_t sum = 0;
   for (int y = 0; y < h->mb.i_mb_height; ++y) {
     rows[y] = 0;
     for (int x = 0; x < h->mb.i_mb_width; ++x) {
@@ -359,7 +361,7 @@ int h264_slicetype_frame_cost_recalculate(const h264_t* h, h264_frame_t* frame, 
       if (IsScored(h, x, y)) sum += cost;
     }
   }
-  return sum;
+  return SaturateToInt32(sum);
 }
 
 int h264_rc_analyse_slice(h264_t* h) {
