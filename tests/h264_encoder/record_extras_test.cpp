@@ -189,6 +189,28 @@ TEST(H264RecordExtras, FillerKeepsTheRate) {
   EXPECT_GT(coded.back().bytes.size(), 1500000u);
 }
 
+// A player that leaves B pictures out still learns which references they let go.
+TEST(H264RecordExtras, MarkingOfBPicturesIsRepeated) {
+  RecordTrial trial;
+  trial.param.b_bluray_compat = 1;
+  trial.param.i_bframe = 3;
+  trial.param.i_bframe_adaptive = 0;
+  trial.param.i_bframe_pyramid = 1;
+  trial.param.i_frame_reference = 4;
+  trial.pictures = 40;
+  bool waits = false;
+  int repeated = 0;
+  for (const CodedPicture& picture : Code(trial)) {
+    const bool told = !picture.Messages(7).empty();
+    const bool b = picture.out.i_type == H264_TYPE_B || picture.out.i_type == H264_TYPE_BREF;
+    EXPECT_TRUE(!told || (waits && !b));
+    if (!b) waits = false;
+    waits |= picture.out.i_type == H264_TYPE_BREF;
+    repeated += told;
+  }
+  EXPECT_GT(repeated, 0);
+}
+
 TEST(H264RecordExtras, PictureStructureIsTold) {
   RecordTrial trial;
   trial.param.b_pic_struct = 1;

@@ -157,6 +157,8 @@ struct h264_t {
   uint8_t chroma_qp_table[QP_MAX_SPEC + 1];
 
   h264_slice_header_t sh;
+  h264_slice_header_t sh_backup;  // of a B picture, to repeat how it marked references
+  int32_t b_sh_backup;
   h264_sps_t sps;
   h264_pps_t pps;
   h264_pps_t pps_written;  // As the far end has it.

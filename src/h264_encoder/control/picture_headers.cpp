@@ -96,9 +96,13 @@ int WriteMessages(h264_t* h) {
       WriteSei(h, [h](bs_t* s) { h264_sei_frame_packing_write(h, s); }) < 0) {
     return -1;
   }
-  if (vui.b_nal_hrd_parameters_present || vui.b_pic_struct_present)
-    return WriteSei(h, [h](bs_t* s) { h264_sei_pic_timing_write(h, s); });
-  return 0;
+  if ((vui.b_nal_hrd_parameters_present || vui.b_pic_struct_present) &&
+      WriteSei(h, [h](bs_t* s) { h264_sei_pic_timing_write(h, s); }) < 0) {
+    return -1;
+  }
+  if (!h->b_sh_backup || h->sh.i_type == SLICE_TYPE_B) return 0;
+  h->b_sh_backup = 0;
+  return WriteSei(h, [h](bs_t* s) { h264_sei_dec_ref_pic_marking_write(h, s); });
 }
 
 }  // namespace

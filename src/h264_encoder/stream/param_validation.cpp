@@ -43,6 +43,13 @@ bool AreNumbers(const h264_param_t& param) {
                      [](float v) { return std::isfinite(v); });
 }
 
+// One view takes two thirds of each side, the other one the rest in three parts.
+bool FitsTiles(const h264_param_t& param) {
+  const h264_crop_rect_t& crop = param.crop_rect;
+  return (param.i_width - crop.i_left - crop.i_right) % 3 == 0 &&
+         (param.i_height - crop.i_top - crop.i_bottom) % 3 == 0;
+}
+
 // The settings of a widespread bad preset; a few of them alone are harmless.
 bool IsBadPreset(const h264_param_t& param) {
   const int signs = (param.rc.i_qp_max == 31) + (param.rc.i_qp_step == 3) +
@@ -270,6 +277,7 @@ int h264_validate_parameters(h264_t* h, int b_open) {
     param.i_dpb_size = 1;
   }
   if (param.i_frame_packing < -1 || param.i_frame_packing > 7) param.i_frame_packing = -1;
+  if (param.i_frame_packing == 7 && !FitsTiles(param)) return -1;
   if (b_open && IsBadPreset(param)) return -1;
   if (param.i_avcintra_class) return -1;
   if (param.rc.i_rc_method < H264_RC_CQP || param.rc.i_rc_method > H264_RC_ABR) return -1;

@@ -202,7 +202,12 @@ void PlanMarking(h264_t* h) {
 }
 
 int Distance(const h264_t* h, const h264_frame_t* frame) {
-  return std::abs(h->fenc->i_frame - frame->i_frame);
+  constexpr int kAlternatingViews = 5;
+  const int here = h->fenc->i_frame;
+  const int there = frame->i_frame;
+  if (h->param.i_frame_packing != kAlternatingViews) return std::abs(here - there);
+  // Two pictures make a pair; the other view is the farther one of each.
+  return std::abs((here & ~1) - (there & ~1)) + ((here ^ there) & 1);
 }
 
 // Puts the reference to predict from first.

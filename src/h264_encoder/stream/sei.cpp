@@ -1,5 +1,7 @@
 #include "h264_encoder/stream/sei.h"
 
+#include "h264_encoder/stream/slice_header.h"
+
 namespace OrvanRTC {
 namespace {
 
@@ -7,6 +9,7 @@ enum SeiType : int {
   kBufferingPeriod = 0,
   kPictureTiming = 1,
   kRecoveryPoint = 6,
+  kMarkingRepetition = 7,
   kFramePacking = 45,
 };
 
@@ -15,7 +18,7 @@ enum FramePacking : int { kCheckerboard = 0, kAlternating = 5, kNoStereo = 6 };
 // Short messages that are not made of whole bytes.
 template <typename Fill>
 void Write(bs_t* s, int type, Fill fill) {
-  uint8_t payload[64] = {};
+  uint8_t payload[128] = {};
   bs_t bs;
   bs_init(&bs, payload, sizeof(payload));
   fill(&bs);
@@ -90,6 +93,15 @@ void h264_sei_recovery_point_write(bs_t* s, int pictures) {
     bs_write1(bs, 1);    // exact_match_flag
     bs_write1(bs, 0);    // broken_link_flag
     bs_write(bs, 2, 0);  // changing_slice_group_idc
+  });
+}
+
+void h264_sei_dec_ref_pic_marking_write(const h264_t* h, bs_t* s) {
+  Write(s, kMarkingRepetition, [h](bs_t* bs) {
+    const h264_slice_header_t& sh = h->sh_backup;
+    bs_write1(bs, 0);  // It was no IDR picture.
+    bs_write_ue(bs, sh.i_frame_num & ((1 << h->sps.i_log2_max_frame_num) - 1));
+    h264_marking_write(bs, &sh);
   });
 }
 

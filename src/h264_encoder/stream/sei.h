@@ -16,6 +16,9 @@ void h264_sei_frame_packing_write(const h264_t* h, bs_t* s);
 // From `pictures` later on, a decoder that starts here shows what it should.
 void h264_sei_recovery_point_write(bs_t* s, int pictures);
 
+// How the picture kept in sh_backup marked references.
+void h264_sei_dec_ref_pic_marking_write(const h264_t* h, bs_t* s);
+
 void h264_filler_write(bs_t* s, int bytes);
 
 }  // namespace OrvanRTC

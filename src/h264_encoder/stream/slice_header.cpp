@@ -89,32 +89,6 @@ void WriteWeights(bs_t* s, const h264_slice_header_t* sh) {
   }
 }
 
-void WriteMarking(bs_t* s, const h264_slice_header_t* sh) {
-  if (sh->i_idr_pic_id >= 0) {
-    bs_write1(s, 0);  // no_output_of_prior_pics_flag
-    bs_write1(s, sh->b_long_term_reference);
-    return;
-  }
-  bs_write1(s, sh->i_mmco_command_count > 0);
-  if (sh->i_mmco_command_count == 0) return;
-  for (int i = 0; i < sh->i_mmco_command_count; ++i) {
-    const h264_mmco_t& mmco = sh->mmco[i];
-    bs_write_ue(s, mmco.i_op);
-    switch (mmco.i_op) {
-      case MMCO_UNMARK_SHORT_TERM:
-        bs_write_ue(s, mmco.i_difference_of_pic_nums_minus1);
-        break;
-      case MMCO_MAX_LONG_TERM_IDX:
-        bs_write_ue(s, mmco.i_max_long_term_idx_plus1);
-        break;
-      case MMCO_MARK_CURRENT_LONG_TERM:
-        bs_write_ue(s, mmco.i_long_term_idx);
-        break;
-    }
-  }
-  bs_write_ue(s, 0);
-}
-
 }  // namespace
 
 void h264_slice_init(h264_t* h, int i_nal_type, int i_global_qp) {
@@ -145,6 +119,12 @@ void h264_slice_init(h264_t* h, int i_nal_type, int i_global_qp) {
   sh->i_beta_offset = 2 * h->param.i_deblocking_filter_beta;
 
   sh->i_poc = h->fdec->i_poc;
+  // Players of discs may leave this picture out, and hear of it from the next one.
+  if (h->param.b_bluray_compat && h->fenc->i_type == H264_TYPE_BREF &&
+      sh->i_mmco_command_count > 0) {
+    h->sh_backup = *sh;
+    h->b_sh_backup = 1;
+  }
   h->fdec->i_frame_num = sh->i_frame_num;
   h264_macroblock_slice_init(h);
 }
@@ -185,6 +165,32 @@ void h264_weighted_pred_init(h264_t* h) {
   }
 }
 
+void h264_marking_write(bs_t* s, const h264_slice_header_t* sh) {
+  if (sh->i_idr_pic_id >= 0) {
+    bs_write1(s, 0);  // no_output_of_prior_pics_flag
+    bs_write1(s, sh->b_long_term_reference);
+    return;
+  }
+  bs_write1(s, sh->i_mmco_command_count > 0);
+  if (sh->i_mmco_command_count == 0) return;
+  for (int i = 0; i < sh->i_mmco_command_count; ++i) {
+    const h264_mmco_t& mmco = sh->mmco[i];
+    bs_write_ue(s, mmco.i_op);
+    switch (mmco.i_op) {
+      case MMCO_UNMARK_SHORT_TERM:
+        bs_write_ue(s, mmco.i_difference_of_pic_nums_minus1);
+        break;
+      case MMCO_MAX_LONG_TERM_IDX:
+        bs_write_ue(s, mmco.i_max_long_term_idx_plus1);
+        break;
+      case MMCO_MARK_CURRENT_LONG_TERM:
+        bs_write_ue(s, mmco.i_long_term_idx);
+        break;
+    }
+  }
+  bs_write_ue(s, 0);
+}
+
 void h264_slice_header_write(bs_t* s, const h264_slice_header_t* sh, int i_nal_ref_idc) {
   const h264_sps_t* const sps = sh->sps;
   const bool intra = sh->i_type == SLICE_TYPE_I;
@@ -208,7 +214,7 @@ void h264_slice_header_write(bs_t* s, const h264_slice_header_t* sh, int i_nal_r
     if (both) WriteOrder(s, sh->ref_pic_list_order[1], sh->i_num_ref_idx_l1_active);
     if (sh->pps->b_weighted_pred && !both) WriteWeights(s, sh);
   }
-  if (i_nal_ref_idc != NAL_PRIORITY_DISPOSABLE) WriteMarking(s, sh);
+  if (i_nal_ref_idc != NAL_PRIORITY_DISPOSABLE) h264_marking_write(s, sh);
   if (!intra && sh->pps->b_cabac) bs_write_ue(s, sh->i_cabac_init_idc);
   bs_write_se(s, sh->i_qp_delta);
   bs_write_ue(s, sh->i_disable_deblocking_filter_idc);

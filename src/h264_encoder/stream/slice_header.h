@@ -12,6 +12,9 @@ void h264_slice_init(h264_t* h, int i_nal_type, int i_global_qp);
 // After h264_slice_init: takes over the picture's weights and weights the reference planes.
 void h264_weighted_pred_init(h264_t* h);
 
+// What becomes of earlier references, as the header has it.
+void h264_marking_write(bs_t* s, const h264_slice_header_t* sh);
+
 void h264_slice_header_write(bs_t* s, const h264_slice_header_t* sh, int i_nal_ref_idc);
 
 }  // namespace OrvanRTC
