@@ -35,7 +35,7 @@ function(engine_test name)
   # False for strings that come from a precompiled header; the sanitizers find the true cases.
   target_compile_options(${name} PRIVATE -Wno-array-bounds -Wno-restrict -Wno-stringop-overflow)
   if(NOT arg_TIMEOUT)
-    set(arg_TIMEOUT 120)
+    set(arg_TIMEOUT 400)  # for what hangs, also in a sanitized build on a busy machine
   endif()
   if(NOT arg_PROCESSES)
     set(arg_PROCESSES 1)

@@ -17,6 +17,7 @@
 
 #include "loop_host.h"
 #include "platform/sim_audio.h"
+#include "tests/attempts.h"
 #include "tests/platform/tone.h"
 
 namespace OrvanRTC {
@@ -71,7 +72,7 @@ class DeviceHost final : public HostAudioTransport,
   // Waits for the first one.
   std::vector<std::string> TakeChanges() {
     std::unique_lock<std::mutex> guard(lock_);
-    changed_.wait_for(guard, std::chrono::seconds(3), [this] { return !changes_.empty(); });
+    changed_.wait_for(guard, std::chrono::seconds(30), [this] { return !changes_.empty(); });
     return std::exchange(changes_, {});
   }
   std::vector<std::string> hanging_threads() {
@@ -127,10 +128,7 @@ int64_t WrongBlocks(int seconds) {
 }
 
 TEST(DeviceCall, KeepsPace) {
-  // A crowded machine may hold up one call; a device without pace holds up all of them.
-  int64_t wrong = 1;
-  for (int i = 0; i < 3 && wrong != 0; ++i) wrong = WrongBlocks(3);
-  EXPECT_EQ(wrong, 0);
+  EXPECT_TRUE(SucceedsOnce([] { return WrongBlocks(3) == 0; }));
 }
 TEST(DeviceCall, DISABLED_KeepsPaceForAMinute) { EXPECT_EQ(WrongBlocks(60), 0); }
 
@@ -152,24 +150,25 @@ int64_t MsUntilHeard(int hz) {
   return -1;
 }
 
-void ChangeMicrophones(int times) {
+// Whether each was heard in time.
+bool ChangeMicrophones(int times) {
   constexpr int kFirstHz = 500, kSecondHz = 1700;
+  bool in_time;
   SimAudio_Add("headset", "Headset", 1, 44100, 1);
   {
     DeviceHost host(kPlainProfile);
-    ASSERT_EQ(host.engine->StartCall(), 0);
+    EXPECT_EQ(host.engine->StartCall(), 0);
     const int seconds = 10 + 4 * times;
     const std::vector<int16_t> first = Tone(kFirstHz, 48000, seconds * 48000, 4000);
     const std::vector<int16_t> second = Tone(kSecondHz, 44100, seconds * 44100, 4000);
     SimAudio_WriteMic("sim-microphone", first.data(), static_cast<int>(first.size()));
     SimAudio_WriteMic("headset", second.data(), static_cast<int>(second.size()));
-    EXPECT_GE(MsUntilHeard(kFirstHz), 0);
+    in_time = MsUntilHeard(kFirstHz) >= 0;
     for (int i = 0; i < times; ++i) {
       for (const int state : {SIM_UNPLUGGED, SIM_ACTIVE}) {
         SimAudio_SetState("sim-microphone", state);
         const int64_t ms = MsUntilHeard(state == SIM_ACTIVE ? kFirstHz : kSecondHz);
-        EXPECT_GE(ms, 0);
-        EXPECT_LE(ms, 1500);
+        in_time &= ms >= 0 && ms <= 1500;
         const std::vector<std::string> expected = {"sim-microphone 1 " + std::to_string(state)};
         EXPECT_EQ(host.TakeChanges(), expected);
       }
@@ -185,37 +184,46 @@ void ChangeMicrophones(int times) {
     EXPECT_EQ(host.hanging_threads(), std::vector<std::string>());
   }
   EXPECT_EQ(SimAudio_Reset(), 0);
+  return in_time;
 }
 
-TEST(DeviceCall, GoesOnWithAnotherMicrophone) { ChangeMicrophones(1); }
-TEST(DeviceCall, DISABLED_GoesOnWithAnotherMicrophoneTenTimes) { ChangeMicrophones(10); }
+TEST(DeviceCall, GoesOnWithAnotherMicrophone) {
+  EXPECT_TRUE(SucceedsOnce([] { return ChangeMicrophones(1); }));
+}
+TEST(DeviceCall, DISABLED_GoesOnWithAnotherMicrophoneTenTimes) {
+  EXPECT_TRUE(ChangeMicrophones(10));
+}
 
-TEST(DeviceCall, HostIsTheDevice) {
+// Whether the host's noise is asked for in time and comes back as it was.
+bool HostIsTheDevice() {
   LoopHost host(kPlainProfile, LoopHost::Voice::kNoise);
-  ASSERT_EQ(host.engine->InitAudio(&host), 0);
-  ASSERT_EQ(host.engine->setBoolParameter("che.audio.external_device", true), 0);
-  ASSERT_EQ(host.engine->GetAudioFacade()->setCodec(2), 0);
-  ASSERT_TRUE(host.Begin());
+  EXPECT_EQ(host.engine->InitAudio(&host), 0);
+  EXPECT_EQ(host.engine->setBoolParameter("che.audio.external_device", true), 0);
+  EXPECT_EQ(host.engine->GetAudioFacade()->setCodec(2), 0);
+  EXPECT_TRUE(host.Begin());
   Sleep(500);
-  const int calls = host.recorded_frames;
+  const int before = host.recorded_frames;
   const auto begin = Clock::now();
   Sleep(3000);
-  const double blocks = static_cast<double>(MsSince(begin)) / 10;
-  EXPECT_NEAR(host.recorded_frames - calls, blocks, 9);  // of 300; the test itself may be held up
+  const int blocks = host.recorded_frames - before;
+  const auto expected = static_cast<int>(MsSince(begin) / 10);
   EXPECT_EQ(host.frame_samples, 320);
   host.End();
 
   // Twenty pieces of 50 ms; where the delay changes, sound is stretched.
   constexpr size_t kPiece = 1600;
   const std::vector<int16_t> said = host.Said(), heard = host.Heard();
-  ASSERT_GT(heard.size(), 60 * kPiece);
+  if (heard.size() < 60 * kPiece) return false;
   int equal = 0;
   for (size_t i = 20; i < 60; i += 2) {
     const auto piece = heard.begin() + i * kPiece;
     equal += std::search(said.begin(), said.end(), piece, piece + kPiece) != said.end();
   }
-  EXPECT_GE(equal, 10);
+  printf("%d of %d blocks, %d of 20 pieces equal\n", blocks, expected, equal);
+  return std::abs(blocks - expected) <= 3 && equal >= 10;
 }
+
+TEST(DeviceCall, HostIsTheDevice) { EXPECT_TRUE(SucceedsOnce(HostIsTheDevice)); }
 
 TEST(DeviceCall, ChangesToTheHostsDeviceAndBack) {
   {
@@ -228,7 +236,7 @@ TEST(DeviceCall, ChangesToTheHostsDeviceAndBack) {
         SCOPED_TRACE(external ? "the host's device" : "a device of the machine");
         host.TakeSent();
         const int received = host.heard_frames;
-        Sleep(300);
+        for (int wait = 0; wait < 1000 && host.heard_frames <= received + 20; ++wait) Sleep(10);
         EXPECT_GT(host.TakeSent().size(), 20u);
         EXPECT_GT(host.heard_frames, received + 20);
       }

@@ -6,15 +6,14 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <condition_variable>
 #include <cstdlib>
-#include <deque>
 #include <fstream>
 #include <random>
 #include <thread>
 
 #include "call_room.h"
 #include "platform/sim_audio.h"
+#include "tests/chat_engine/video/packet_loop.h"
 #include "tests/fuzz/hostile_video.h"
 
 namespace OrvanRTC {
@@ -45,43 +44,24 @@ class Ear final : public AudioFrameObserver {
   Sound heard;  // read it after the call
 };
 
-// Brings an engine's pictures back to it as the good user's, and compares them with what was before
-// the camera. It outlives the engine.
-class Mirror final : public HostVideoTransport, public VideoFrameObserver {
+// Compares the pictures that come back with what was before the camera. It outlives the engine.
+class Mirror final : public PacketLoop, public VideoFrameObserver {
  public:
-  Mirror() { registerVideoFrameObserver(this); }
+  Mirror() : PacketLoop([this](const LoopedPacket& packet) { return Note(packet); }) {
+    registerVideoFrameObserver(this);
+  }
   ~Mirror() {
-    Stop();
+    End();
     registerVideoFrameObserver(nullptr);
   }
-  void Start(VideoEngine* engine) {
-    engine->setHostVideoTransport(this);
-    thread_ = std::thread([this, engine] { Carry(engine); });
-  }
-  void Stop() {
-    {
-      std::lock_guard guard(lock_);
-      stop_ = true;
-    }
-    changed_.notify_one();
-    if (thread_.joinable()) thread_.join();
-  }
 
-  int32_t SendVideoPacket(const VideoPacketInfo* packet) override {
-    Queue({kGoodUser, false, *packet, {packet->data, packet->data + packet->length}});
-    return 0;
-  }
-  int32_t SendVideoMessage(uint32_t uid, const uint8_t* data, uint32_t length) override {
-    if (uid == kGoodUser) Queue({uid, true, {}, {data, data + length}});
-    return static_cast<int32_t>(length);
-  }
   bool OnCaptureVideoFrame(VideoFrameInfo* frame) override {
     std::lock_guard guard(lock_);
     captured_ = LookAt(*frame);
     return true;
   }
   bool OnRenderVideoFrame(uint32_t uid, VideoFrameInfo* frame) override {
-    if (uid != kGoodUser) return true;
+    if (uid != kFirstUser) return true;
     const Sight shown = LookAt(*frame);
     std::lock_guard guard(lock_);
     int difference = 0;
@@ -114,44 +94,21 @@ class Mirror final : public HostVideoTransport, public VideoFrameObserver {
     return sight;
   }
 
-  void Queue(LoopedPacket packet) {
+  // False for messages to the hostile users.
+  bool Note(const LoopedPacket& packet) {
     std::lock_guard guard(lock_);
     if (recorded_.size() < 400) recorded_.push_back(packet);
-    packets_.push_back(std::move(packet));
-    changed_.notify_one();
+    return packet.uid == kFirstUser;
   }
 
-  void Carry(VideoEngine* engine) {
-    std::unique_lock guard(lock_);
-    while (true) {
-      changed_.wait(guard, [this] { return stop_ || !packets_.empty(); });
-      if (stop_) return;
-      LoopedPacket packet = std::move(packets_.front());
-      packets_.pop_front();
-      guard.unlock();
-      packet.info.data = packet.data.data();
-      if (packet.is_message) {
-        engine->receiveNetMessage(kGoodUser, packet.data.data(),
-                                  static_cast<uint32_t>(packet.data.size()));
-      } else {
-        engine->receiveNetPacket(kGoodUser, &packet.info);
-      }
-      guard.lock();
-    }
-  }
-
-  std::mutex lock_;  // guards all that follows but the thread
-  std::condition_variable changed_;
-  std::deque<LoopedPacket> packets_;
+  std::mutex lock_;  // guards the following
   std::vector<LoopedPacket> recorded_;
   Sight captured_{};
   int right_ = 0, wrong_ = 0;
-  bool stop_ = false;
-  std::thread thread_;
 };
 
-long MemoryMb() {
-  long pages = 0;
+int64_t MemoryMb() {
+  int64_t pages = 0;
   std::ifstream("/proc/self/statm") >> pages >> pages;
   return pages / 256;
 }
@@ -222,7 +179,8 @@ void Attack(const std::string& profile, int count, double seconds) {
     ASSERT_EQ(victim.engine->EnableVideo(), 0);
     VideoEngine* const video = victim.engine->GetVideoEngine();
     video->setCodecResolution(320, 180);
-    mirror.Start(video);
+    video->setHostVideoTransport(&mirror);
+    mirror.Begin(video);
     ASSERT_EQ(video->startCapture(nullptr), 0);
     talker.Say("en", -20, 0.5, 120);
     ASSERT_TRUE(talker.Start() && victim.Start());
@@ -253,11 +211,12 @@ void Attack(const std::string& profile, int count, double seconds) {
       seconds_seen += right > 0;
       wrong_pictures += wrong;
       if (i % 10 == 0) {
-        printf("%d packets, %d pictures in this second, %ld MB\n", sent.load(), right, MemoryMb());
+        printf("%d packets, %d pictures in this second, %d MB\n", sent.load(), right,
+               static_cast<int>(MemoryMb()));
       }
     }
     attack.join();
-    mirror.Stop();
+    mirror.End();
     said = talker.Said();
     lost_blocks = SimAudio_Gaps(victim.speaker.c_str());
   }

@@ -8,8 +8,12 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <set>
 #include <string>
 
+#include "../attempts.h"
+
+namespace OrvanRTC {
 namespace {
 
 struct Scenario {
@@ -47,13 +51,15 @@ std::map<std::string, std::string> Call(const Scenario& scenario) {
   return figures;
 }
 
-// Empty when everybody was seen and heard as they should.
-std::string Judge(const Scenario& scenario) {
+// The figures that are not as they should be.
+std::set<std::string> Judge(const Scenario& scenario) {
   std::map<std::string, std::string> figures = Call(scenario);
-  if (figures.empty()) return "the call failed\n";
-  std::string wrong;
+  if (figures.empty()) return {"no figures: the call failed"};
+  std::set<std::string> wrong;
   const auto expect = [&](bool good, const std::string& figure) {
-    if (!good) wrong += figure + ": " + figures[figure] + "\n";
+    if (good) return;
+    printf("%s: %s\n", figure.c_str(), figures[figure].c_str());
+    wrong.insert(figure);
   };
   const auto number = [&](const std::string& figure) { return atof(figures[figure].c_str()); };
   for (int user = 1; user <= scenario.users; ++user) {
@@ -74,15 +80,8 @@ std::string Judge(const Scenario& scenario) {
 
 class VideoCall : public testing::TestWithParam<Scenario> {};
 
-// A machine that does other things may spoil a call, which then proves nothing and is repeated.
 TEST_P(VideoCall, EverybodyIsSeenAndHeard) {
-  std::string wrong;
-  for (int attempt = 0; attempt < 3; ++attempt) {
-    wrong = Judge(GetParam());
-    if (wrong.empty()) return;
-    printf("not as it should be:\n%s", wrong.c_str());
-  }
-  ADD_FAILURE() << wrong;
+  EXPECT_EQ(AlwaysWrong([] { return Judge(GetParam()); }), std::set<std::string>());
 }
 
 constexpr char kVp8[] = R"("videoCodecIndex": 0)";
@@ -111,3 +110,4 @@ INSTANTIATE_TEST_SUITE_P(
     [](const auto& scenario) { return scenario.param.name; });
 
 }  // namespace
+}  // namespace OrvanRTC

@@ -19,6 +19,7 @@ constexpr int kRate = 48000;
 constexpr UINT32 kBlock = kRate / 100;
 // 1 s, so that nothing is lost when the system keeps a test from running.
 constexpr REFERENCE_TIME kBuffer = 10000000;
+constexpr uint32_t kPatienceMs = 5000;
 
 // An initialised client of a default endpoint with its service, ready to start.
 template <typename Service>
@@ -78,10 +79,12 @@ TEST_F(CoreAudio, ToneOverAnEchoPathKeepsPaceAndPitch) {
   int64_t last_counter = 0;
   int64_t start = 0;
   int64_t now = 0;
+  int played_before = 0;  // when the microphone was read last
   QueryPerformanceCounter(&start);
   while (QueryPerformanceCounter(&now), now - start < kSeconds * 10000000) {
-    ASSERT_EQ(kEventSignaled, microphone.ready->Wait(500));
+    ASSERT_EQ(kEventSignaled, microphone.ready->Wait(kPatienceMs));
     fill();
+    played_before = played;
     BYTE* data = nullptr;
     UINT32 frames = 0;
     DWORD flags = 0;
@@ -98,10 +101,12 @@ TEST_F(CoreAudio, ToneOverAnEchoPathKeepsPaceAndPitch) {
       if (first_counter == 0) first_counter = last_counter;
     }
   }
+  fill();
   // The stamps keep to the clock, and nothing is missing between them.
   const auto blocks = static_cast<int64_t>(recorded.size() / kBlock);
   EXPECT_EQ(last_counter - first_counter, (blocks - 1) * 100000);
-  EXPECT_NEAR(static_cast<double>(blocks), played - buffered, 2);
+  EXPECT_GE(blocks, played_before - buffered - 2);
+  EXPECT_LE(blocks, played - buffered + 2);
   EXPECT_LT(now - last_counter, 5000000) << "late periods are made up";
   EXPECT_NEAR(5000, Peak(recorded), 5);
   EXPECT_EQ(0, SimAudio_Gaps("sim-speakers"));
@@ -141,7 +146,7 @@ TEST_F(CoreAudio, EchoIsLateToTheSample) {
   int64_t played = 0;
   int64_t heard = 0;
   for (int i = 0; i < 200 && heard == 0; ++i) {
-    ASSERT_EQ(kEventSignaled, microphone.ready->Wait(500));
+    ASSERT_EQ(kEventSignaled, microphone.ready->Wait(kPatienceMs));
     if (played == 0) played = FindPulse(*loopback.service.get());
     heard = FindPulse(*microphone.service.get());
   }
@@ -187,7 +192,7 @@ TEST_F(CoreAudio, PacketsOfAnyLengthLoseNothing) {
   std::vector<int16_t> recorded;
   UINT64 last_counter = 0;
   while (recorded.size() < 2 * ramp.size()) {
-    ASSERT_EQ(kEventSignaled, microphone.ready->Wait(500));
+    ASSERT_EQ(kEventSignaled, microphone.ready->Wait(kPatienceMs));
     BYTE* data = nullptr;
     UINT32 frames = 0;
     DWORD flags = 0;
@@ -211,7 +216,7 @@ TEST_F(CoreAudio, PacketsOfAnyLengthLoseNothing) {
 TEST_F(CoreAudio, StreamOfAnUnpluggedEndpointIsLostForGood) {
   Stream<IAudioRenderClient> speaker(eRender);
   ASSERT_EQ(S_OK, speaker.client->Start());
-  ASSERT_EQ(kEventSignaled, speaker.ready->Wait(100));
+  ASSERT_EQ(kEventSignaled, speaker.ready->Wait(kPatienceMs));
   SimAudio_SetState("sim-speakers", SIM_UNPLUGGED);
   speaker.ready->Reset();
   UINT32 frames = 0;

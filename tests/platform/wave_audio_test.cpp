@@ -29,21 +29,21 @@ TEST(WaveAudio, PlaysWhatIsQueuedAndRecordsItsEcho) {
   HWAVEIN in = nullptr;
   ASSERT_EQ(0u, waveOutOpen(&out, WAVE_MAPPER, &format, 0, 0, 0));
   ASSERT_EQ(0u, waveInOpen(&in, 0, &format, 0, 0, 0));
-  const std::vector<int16_t> tone = Tone(1000, 48000, 20 * kBlock);
-  std::array<Header, 20> to_play;
+  const std::vector<int16_t> tone = Tone(1000, 48000, 100 * kBlock);
+  std::array<Header, 100> to_play;  // longer than anything may hold up the test
   std::array<Header, 20> recorded;
   EXPECT_EQ(WAVERR_UNPREPARED, waveInAddBuffer(in, &recorded[0], sizeof(WAVEHDR)));
   for (Header& header : recorded) {
     ASSERT_EQ(0u, waveInPrepareHeader(in, &header, sizeof(WAVEHDR)));
     ASSERT_EQ(0u, waveInAddBuffer(in, &header, sizeof(WAVEHDR)));
   }
-  ASSERT_EQ(0u, waveInStart(in));
   for (size_t i = 0; i < to_play.size(); ++i) {
     std::copy_n(&tone[i * kBlock], kBlock, to_play[i].samples.begin());
     ASSERT_EQ(0u, waveOutPrepareHeader(out, &to_play[i], sizeof(WAVEHDR)));
     ASSERT_EQ(0u, waveOutWrite(out, &to_play[i], sizeof(WAVEHDR)));
   }
   EXPECT_EQ(WAVERR_STILLPLAYING, waveOutClose(out));
+  ASSERT_EQ(0u, waveInStart(in));
   while (!(recorded[15].dwFlags & WHDR_DONE)) SleepMs(5);
 
   std::vector<int16_t> heard;

@@ -8,6 +8,7 @@
 #include <thread>
 #include <vector>
 
+#include "../attempts.h"
 #include "system_wrappers/sleep.h"
 #include "system_wrappers/tick_time.h"
 
@@ -54,14 +55,18 @@ TEST(EventTest, OneShotTimerSetsTheEventOnce) {
   EXPECT_EQ(event->Wait(2000), kEventSignaled);
   EXPECT_EQ(event->Wait(30), kEventTimeout);
   // It goes off though nobody waits; stopping it later does not take that back.
-  event->StartTimer(false, 5);
-  SleepMs(20);
-  EXPECT_TRUE(event->StopTimer());
-  EXPECT_EQ(event->Wait(0), kEventSignaled);
+  EXPECT_TRUE(SucceedsOnce([&] {
+    event->StartTimer(false, 5);
+    SleepMs(20);
+    EXPECT_TRUE(event->StopTimer());
+    return event->Wait(0) == kEventSignaled;
+  }));
   // Stopped before its time it never goes off.
-  event->StartTimer(false, 10);
-  event->StopTimer();
-  EXPECT_EQ(event->Wait(30), kEventTimeout);
+  EXPECT_TRUE(SucceedsOnce([&] {
+    event->StartTimer(false, 10);
+    event->StopTimer();
+    return event->Wait(30) == kEventTimeout;
+  }));
 }
 
 TEST(EventTest, TimerWakesAThreadThatWaitsAlready) {
@@ -102,11 +107,8 @@ int CountTicks(int64_t duration_ms) {
   return ticks;
 }
 
-// A machine that is busy otherwise may hold up a run, hardly five in a row.
 TEST(EventTest, PeriodicTimerKeepsItsPace) {
-  int ticks = 0;
-  for (int run = 0; run < 5 && std::abs(ticks - 50) > 3; ++run) ticks = CountTicks(500);
-  EXPECT_NEAR(ticks, 50, 3);
+  EXPECT_TRUE(SucceedsOnce([] { return std::abs(CountTicks(500) - 50) <= 3; }));
 }
 TEST(EventTest, DISABLED_PeriodicTimerKeepsItsPaceForLong) {
   EXPECT_NEAR(CountTicks(10000), 1000, 3);

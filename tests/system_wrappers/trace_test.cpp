@@ -30,7 +30,10 @@ struct Line {
 class Collector : public TraceCallback {
  public:
   void Print(uint32_t level, const char* text, int length) override {
-    if (EventWrapper* const event = hold_) event->Wait(kWaitForever);
+    if (EventWrapper* const event = hold_) {
+      held_ = true;
+      event->Wait(kWaitForever);
+    }
     std::lock_guard guard(lock_);
     lines_.push_back({level, text, length});
   }
@@ -45,11 +48,13 @@ class Collector : public TraceCallback {
   }
   // The writer thread waits for this event before the first line.
   void HoldUntil(EventWrapper* event) { hold_ = event; }
+  bool IsHeld() const { return held_; }
 
  private:
   std::mutex lock_;
   std::vector<Line> lines_;
   std::atomic<EventWrapper*> hold_ = nullptr;
+  std::atomic<bool> held_ = false;
 };
 
 class TraceTest : public ::testing::Test {
@@ -145,7 +150,7 @@ TEST_F(TraceTest, FullBankEndsWithAWarning) {
   collector_.HoldUntil(go_on.get());
   Trace::SetTraceCallback(&collector_);
   Trace::Add(kTraceInfo, kModulePlatform, -1, "#0");
-  std::this_thread::sleep_for(std::chrono::milliseconds(100));  // the writer has taken it
+  while (!collector_.IsHeld()) std::this_thread::yield();
   for (int i = 1; i <= 600; ++i) Trace::Add(kTraceInfo, kModulePlatform, -1, "#%d", i);
   collector_.HoldUntil(nullptr);
   go_on->Set();
@@ -309,6 +314,10 @@ TEST(TraceLifeTest, ComesAndGoesUnderItsCallers) {
   for (size_t t = 4; t < threads.size(); ++t) threads[t].join();
   stop = true;
   for (size_t t = 0; t < 4; ++t) threads[t].join();
+  // The writer thread traces its own start, and may hold the trace for a moment longer.
+  for (int i = 0; i < 500 && Trace::SetTraceCallback(nullptr) == 0; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
   EXPECT_EQ(Trace::SetTraceCallback(nullptr), -1);
 }
 

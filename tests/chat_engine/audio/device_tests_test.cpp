@@ -267,10 +267,14 @@ TEST_F(DeviceTestsTest, CallsHaveSoundAfterEveryTest) {
   ExpectACallWithSound();
 
   const std::string intro = files_.Path("intro.aac");
+  const auto begin = std::chrono::steady_clock::now();
   ASSERT_EQ(0, audio_->startRecordIntro(intro.c_str(), 8000, 1000));
   TalkAndListen(1);
   EXPECT_EQ(0, audio_->stopRecordIntro());
-  EXPECT_NEAR(6000, static_cast<double>(files_.Bytes("intro.aac").size()), 1000);
+  const std::chrono::duration<double> longest = std::chrono::steady_clock::now() - begin;
+  const auto bytes = static_cast<double>(files_.Bytes("intro.aac").size());
+  EXPECT_GT(bytes, 5000);
+  EXPECT_LT(bytes, 6000 * longest.count() + 1000);
   ExpectACallWithSound();
 
   ASSERT_EQ(0, audio_->startPlayoutIntro(intro.c_str(), 48000));

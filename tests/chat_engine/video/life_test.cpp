@@ -1,6 +1,11 @@
 // Ends and changes while pictures are under way.
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <chrono>
+#include <future>
+#include <thread>
+
 #include "tests/chat_engine/video/video_loop.h"
 
 namespace OrvanRTC {
@@ -50,31 +55,37 @@ TEST(VideoLife, EverythingMayChangeWhilePicturesArePushed) {
   }
 }
 
-// A host that is slow to take a packet holds up the encoder, and nobody else.
-TEST(VideoLife, SlowTransportHoldsUpOnlyTheEncoder) {
-  struct SlowHost final : HostVideoTransport {
+// A host that does not come back with a packet holds up the encoder, and nobody else.
+TEST(VideoLife, ABlockedTransportHoldsUpOnlyTheEncoder) {
+  struct BlockedHost final : HostVideoTransport {
     int32_t SendVideoPacket(const VideoPacketInfo*) override {
-      inside = true;
-      std::this_thread::sleep_for(std::chrono::milliseconds(700));
+      if (was_called.exchange(true)) return 0;
+      inside.set_value();
+      was_released =
+          go_on.get_future().wait_for(std::chrono::seconds(30)) == std::future_status::ready;
       return 0;
     }
     int32_t SendVideoMessage(uint32_t, const uint8_t*, uint32_t) override { return 0; }
-    std::atomic<bool> inside{false};
-  } slow;
+    std::promise<void> inside, go_on;
+    std::atomic<bool> was_called{false}, was_released{false};
+  } host;
   VideoLoop loop;
   ASSERT_EQ(loop.engine->init(), 0);
-  loop.engine->setHostVideoTransport(&slow);
+  loop.engine->setHostVideoTransport(&host);
   loop.Push(16, 16, 1);
-  while (!slow.inside) std::this_thread::yield();
-  const Clock::time_point begin = Clock::now();
-  for (int i = 0; i < 30; ++i) loop.Push(16, 16, 1);
-  loop.engine->setMaxVideoBitrate(300000);
-  loop.engine->RequestEncodeKeyFrame();
-  const uint8_t message[] = {0xAA, 0xAA, 3, 0, 0};
-  loop.engine->receiveNetMessage(7, message, sizeof(message));
-  loop.engine->checkRemoteUsers();
-  EXPECT_LT(SecondsSince(begin), 0.5);
+  host.inside.get_future().wait();
+  // So often that also short waits would take longer than the host does.
+  for (int i = 0; i < 30; ++i) {
+    loop.Push(16, 16, 1);
+    loop.engine->setMaxVideoBitrate(300000);
+    loop.engine->RequestEncodeKeyFrame();
+    const uint8_t message[] = {0xAA, 0xAA, 3, 0, 0};
+    loop.engine->receiveNetMessage(7, message, sizeof(message));
+    loop.engine->checkRemoteUsers();
+  }
+  host.go_on.set_value();
   loop.engine->clearHostVideoTransport();  // waits, so that the host may delete it
+  EXPECT_TRUE(host.was_released);
 }
 
 }  // namespace

@@ -2,11 +2,9 @@
 #ifndef TESTS_CHAT_ENGINE_VIDEO_VIDEO_LOOP_H_
 #define TESTS_CHAT_ENGINE_VIDEO_VIDEO_LOOP_H_
 
-#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
-#include <deque>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -19,14 +17,14 @@
 #include "chat_engine/video/host/video_registrations.h"
 #include "engine_profile/engine_profile.h"
 #include "system_wrappers/tick_time.h"
-#include "tests/chat_engine/video/looped_packet.h"
+#include "tests/chat_engine/video/packet_loop.h"
 
 namespace OrvanRTC {
 
 // What the host sees of the call. Both come on threads of the engine or the loop, until the loop is
 // deleted: whatever they use is declared before it.
 struct VideoLoopHooks {
-  std::function<bool(LoopedPacket&)> on_packet = {};  // false: it gets lost
+  PacketLoop::OnPacket on_packet = {};
   std::function<void(uint32_t uid, VideoFrameInfo& frame)> on_picture = {};
 };
 
@@ -35,13 +33,13 @@ struct SeenPictures {
   int32_t width = 0, height = 0, luma = -1, rotation = -1;  // of the last one
 };
 
-class VideoLoop : public HostVideoTransport, public HostEventHandler, public VideoFrameObserver {
+class VideoLoop : public PacketLoop, public HostEventHandler, public VideoFrameObserver {
  public:
-  static constexpr uint32_t kFirstUser = 7;
-
   // settings: members of the profile's "audioEngine", such as R"("videoCodecIndex": 0)".
   explicit VideoLoop(const std::string& settings = "", VideoLoopHooks hooks = {}, int users = 1)
-      : hooks_(std::move(hooks)), users_(users), owned_engine_(Create(settings, this)) {
+      : PacketLoop(std::move(hooks.on_packet), users),
+        on_picture_(std::move(hooks.on_picture)),
+        owned_engine_(Create(settings, this)) {
     engine->setHostVideoTransport(this);
     SetExternalVideoSource(&source_);
     VideoFrameObserverObject().Set(this);
@@ -53,18 +51,7 @@ class VideoLoop : public HostVideoTransport, public HostEventHandler, public Vid
   }
 
   // Brings packets back until End.
-  void Begin() {
-    loop_ = std::thread([this] { Run(); });
-  }
-  // Pictures that are being decoded still come.
-  void End() {
-    {
-      std::lock_guard<std::mutex> guard(lock_);
-      stop_ = true;
-      ready_.notify_one();
-    }
-    if (loop_.joinable()) loop_.join();
-  }
+  void Begin() { PacketLoop::Begin(engine); }
   // Every class that overrides what the engine calls does this first thing in its destructor.
   void EndEngine() {
     End();
@@ -102,23 +89,8 @@ class VideoLoop : public HostVideoTransport, public HostEventHandler, public Vid
     return std::exchange(events_, {});
   }
 
-  int32_t SendVideoPacket(const VideoPacketInfo* packet) override {
-    std::lock_guard<std::mutex> guard(lock_);
-    for (int i = 0; i < users_; ++i) {
-      Queue({kFirstUser + static_cast<uint32_t>(i),
-             false,
-             *packet,
-             {packet->data, packet->data + packet->length}});
-    }
-    return 0;
-  }
-  int32_t SendVideoMessage(uint32_t uid, const uint8_t* data, uint32_t length) override {
-    std::lock_guard<std::mutex> guard(lock_);
-    Queue({uid, true, {}, {data, data + length}});
-    return static_cast<int32_t>(length);
-  }
   bool OnRenderVideoFrame(uint32_t uid, VideoFrameInfo* frame) override {
-    if (hooks_.on_picture) hooks_.on_picture(uid, *frame);
+    if (on_picture_) on_picture_(uid, *frame);
     std::lock_guard<std::mutex> guard(lock_);
     seen_ = {seen_.count + 1, frame->width, frame->height, frame->y[0], frame->rotation};
     changed_.notify_all();
@@ -135,41 +107,11 @@ class VideoLoop : public HostVideoTransport, public HostEventHandler, public Vid
     return CreateVideoEngine(host, nullptr);
   }
 
-  void Queue(LoopedPacket packet) {  // under the lock
-    packets_.push_back(std::move(packet));
-    ready_.notify_one();
-  }
-
-  void Run() {
-    std::unique_lock<std::mutex> guard(lock_);
-    while (!stop_) {
-      ready_.wait(guard, [this] { return stop_ || !packets_.empty(); });
-      if (stop_) return;
-      LoopedPacket packet = std::move(packets_.front());
-      packets_.pop_front();
-      guard.unlock();
-      packet.info.data = packet.data.data();
-      if (!hooks_.on_packet || hooks_.on_packet(packet)) {
-        if (packet.is_message) {
-          engine->receiveNetMessage(packet.uid, packet.data.data(),
-                                    static_cast<uint32_t>(packet.data.size()));
-        } else {
-          engine->receiveNetPacket(packet.uid, &packet.info);
-        }
-      }
-      guard.lock();
-    }
-  }
-
-  const VideoLoopHooks hooks_;
-  const int users_;
+  const std::function<void(uint32_t uid, VideoFrameInfo& frame)> on_picture_;
   ExternalVideoSource source_{};
   std::chrono::steady_clock::time_point next_push_;
-  std::thread loop_;
   std::mutex lock_;
-  std::condition_variable ready_, changed_;
-  std::deque<LoopedPacket> packets_;
-  bool stop_ = false;
+  std::condition_variable changed_;
   SeenPictures seen_;
   std::vector<int32_t> events_;
   std::unique_ptr<VideoEngineControl> owned_engine_;  // after all that it may call

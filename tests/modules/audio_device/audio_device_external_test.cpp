@@ -4,6 +4,7 @@
 
 #include <string>
 
+#include "../../attempts.h"
 #include "engine_profile/engine_profile.h"
 #include "recording_transport.h"
 #include "system_wrappers/sleep.h"
@@ -64,20 +65,17 @@ TEST_F(AudioDeviceExternalTest, MovesMonoBlocksAtTheProfilesRate) {
 
 TEST_F(AudioDeviceExternalTest, MakesUpForTimeThatItWasHeldUp) {
   ASSERT_EQ(device_->Init(), 0);
-  // Blocks more than there was time for. A busy machine may hold up the device for longer than it
-  // makes up for, but hardly each time.
-  int64_t surplus = -100;
-  for (int attempt = 0; attempt < 10 && surplus < -5; ++attempt) {
-    ASSERT_EQ(device_->InitPlayout(), 0);
+  EXPECT_TRUE(SucceedsOnce([&] {
+    EXPECT_EQ(device_->InitPlayout(), 0);
     const int before = transport_.played_blocks;
     const int64_t start = TickTime::NowMs();
-    ASSERT_EQ(device_->StartPlayout(), 0);
+    EXPECT_EQ(device_->StartPlayout(), 0);
     SleepMs(600);
-    surplus = transport_.played_blocks - before - (TickTime::NowMs() - start) / 10;
-    ASSERT_EQ(device_->StopPlayout(), 0);
+    const int64_t surplus = transport_.played_blocks - before - (TickTime::NowMs() - start) / 10;
+    EXPECT_EQ(device_->StopPlayout(), 0);
     EXPECT_LE(surplus, 1);
-  }
-  EXPECT_GE(surplus, -5);
+    return surplus >= -5;
+  }));
   SleepMs(50);
   const int blocks = transport_.played_blocks;
   SleepMs(50);

@@ -2,6 +2,7 @@
 #include "modules/audio_processing/audio_processing.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <filesystem>
@@ -256,7 +257,8 @@ class DebugDumpTest : public AudioProcessingTest {
     std::filesystem::remove_all(Folder());
   }
   static std::filesystem::path Folder() {
-    return std::filesystem::temp_directory_path() / "audio_processing_dumps";
+    return std::filesystem::temp_directory_path() /
+           ("audio_processing_dumps_" + std::to_string(getpid()));
   }
   static void Run(AudioProcessing* apm, int32_t blocks) {
     for (int32_t i = 0; i < blocks; ++i) {

@@ -52,8 +52,8 @@ void PushExternalVideoFrame(void* context, const uint8_t* picture, int32_t width
     picture_receiver.Tell([&](PushedPictureReceiver& receiver) {
       I420VideoFrame frame;
       if (!ReadPushedPicture(picture, width, height, render_time_ms, &frame)) return;
+      pushed_rotation = rotation;  // before its packets may leave
       receiver.OnPushedPicture(frame);
-      pushed_rotation = rotation;
     });
   });
 }

@@ -111,6 +111,8 @@ TEST_F(CoreAudioDevice, SoundGoesOnAfterTheProcessStoodStill) {
   CoreCall call;
   ASSERT_EQ(0, call.StartPlayout());
   ASSERT_EQ(0, call.StartRecording());
+  // Without a terminal the system may end who stops.
+  const auto former = signal(SIGHUP, SIG_IGN);
   const pid_t process = getpid();
   const pid_t waker = fork();
   if (waker == 0) {
@@ -122,6 +124,7 @@ TEST_F(CoreAudioDevice, SoundGoesOnAfterTheProcessStoodStill) {
   const int64_t start = TickTime::NowMs();
   const int blocks_before = call.transport.recorded_blocks;
   waitpid(waker, nullptr, 0);
+  signal(SIGHUP, former);
   SleepMs(200);
   const int blocks_after = call.transport.recorded_blocks;
   EXPECT_LT(blocks_after - blocks_before, (TickTime::NowMs() - start) / 10 + 10)

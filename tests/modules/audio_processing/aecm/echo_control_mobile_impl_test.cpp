@@ -1,3 +1,5 @@
+#include <unistd.h>
+
 #include <array>
 #include <filesystem>
 #include <fstream>
@@ -48,7 +50,8 @@ TEST_F(EchoControlMobileImplTest, TakesAnEchoPathThatWasLearntBefore) {
 
 TEST_F(EchoControlMobileImplTest, DumpsOneRecordForEachBlock) {
   const std::filesystem::path home = std::filesystem::current_path();
-  const std::filesystem::path folder = std::filesystem::temp_directory_path() / "mobile_echo_dump";
+  const std::filesystem::path folder =
+      std::filesystem::temp_directory_path() / ("mobile_echo_dump_" + std::to_string(getpid()));
   std::filesystem::create_directory(folder);
   std::filesystem::current_path(folder);
   const auto records = [] {
