@@ -53,6 +53,11 @@ int Code(const h264_param_t& param, const Film& film, int pictures, const Look& 
     h264_nal_t* nal;
     int nals;
     h264_picture_t out = {};
+    for (int again = 0; i == 5 && again < 50; ++again) {
+      h264_picture_t narrow = picture;  // It is refused and leaves no gap.
+      narrow.img.i_stride[0] = 1;
+      EXPECT_EQ(h264_encoder_encode(h, &nal, &nals, &narrow, &out), -1);
+    }
     const int size = h264_encoder_encode(h, &nal, &nals, i < pictures ? &picture : nullptr, &out);
     EXPECT_GE(size, 0);
     if (size <= 0 && i >= pictures) break;
