@@ -35,7 +35,8 @@ uint32_t Credit(const h264_param_t& param, uint32_t now_ms) {
   return interval;
 }
 
-// Moves the cap towards the rate at which pictures come in.
+// Moves the cap towards the rate at which pictures come in. The longest gap does not count: after a
+// pause they come as before.
 void MeasureInput(h264_param_t* param, uint32_t now_ms) {
   h264_param_ext_t& ext = param->ext;
   if (static_cast<float>(ext.i_frames_since_intra) < ext.f_fps_max) return;
@@ -43,9 +44,14 @@ void MeasureInput(h264_param_t* param, uint32_t now_ms) {
       std::begin(ext.gate_hist), std::end(ext.gate_hist),
       [&](const auto& entry) { return entry.i_time_ms == 0 || now_ms - entry.i_time_ms > 1000; });
   if (oldest == std::end(ext.gate_hist) || oldest->i_time_ms == 0) return;
-  const auto pictures = oldest - std::begin(ext.gate_hist);
-  ext.f_fps_measured =
-      static_cast<float>(static_cast<double>(pictures) * 1000.0 / (now_ms - oldest->i_time_ms));
+  uint32_t longest_ms = 0;
+  for (auto entry = std::begin(ext.gate_hist); entry != oldest; ++entry) {
+    longest_ms = std::max(longest_ms, entry->i_time_ms - (entry + 1)->i_time_ms);
+  }
+  const uint32_t span_ms = now_ms - oldest->i_time_ms - longest_ms;
+  if (span_ms < 500) return;
+  const auto intervals = static_cast<double>(oldest - std::begin(ext.gate_hist) - 1);
+  ext.f_fps_measured = static_cast<float>(intervals * 1000.0 / span_ms);
   if (ext.f_fps_cap - 1 > ext.f_fps_measured) {
     ext.f_fps_cap -= 1;
   } else if (ext.f_fps_measured > ext.f_fps_cap + 0.5f) {

@@ -86,6 +86,19 @@ TEST(RateGate, CapFollowsTheInputRate) {
   EXPECT_EQ(param.i_fps_num, static_cast<uint32_t>(param.ext.f_fps_target));
 }
 
+TEST(RateGate, APauseDoesNotSlowDownWhatFollows) {
+  for (const uint32_t pause_ms : {300, 1500, 20000}) {
+    h264_param_t param = Param(15, 6, 15);
+    param.ext.i_frames_since_intra = 100;
+    uint32_t now = kStart;
+    for (int i = 0; i < 30; ++i) h264enc_rate_gate(&param, now += 66);
+    now += pause_ms;
+    int passed = 0;
+    for (int i = 0; i < 30; ++i) passed += !h264enc_rate_gate(&param, now += 66);
+    EXPECT_EQ(passed, 30) << pause_ms;
+  }
+}
+
 struct Adapted {
   float target;
   int suggestion;
