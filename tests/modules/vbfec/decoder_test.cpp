@@ -246,6 +246,11 @@ TEST(FecDecoderTest, ASenderMayCountAnewAfterFewFrames) {
   EXPECT_EQ(kFecDecoderReset, end->decoder->Decode(OnePacket(0, 18000), false));
   EXPECT_EQ(kFecFrameCompleted, end->decoder->Decode(OnePacket(0, 18000), false));
   EXPECT_EQ(kFecFrameCompleted, end->decoder->Decode(OnePacket(1, 24000), false));
+
+  Bytes other_sender = OnePacket(0, 90);  // whose clock may say anything
+  other_sender[11] ^= 1;
+  EXPECT_EQ(kFecDecoderReset, end->decoder->Decode(other_sender, false));
+  EXPECT_EQ(kFecFrameCompleted, end->decoder->Decode(other_sender, false));
 }
 
 TEST(FecDecoderTest, ReportsFramesThatTheDecoderRefuses) {

@@ -131,16 +131,18 @@ int32_t FecDecoderImpl::Insert(const FecPacketInfo& info, std::span<const uint8_
     if (queued || added == FrameCollector::Added::kFrameCompleted) wake_ = true;
     return queued ? kFecFrameCompleted : kFecPacketAccepted;
   }
-  if (number == last) {
+  const bool other_sender = info.ssrc != collector_.LastSsrc();
+  if (number == last && !other_sender) {
     if (!losses_.IsRestarting()) {
       losses_.OnPacket(info.sequence_number, info.index, info.n + info.g);
     }
     return kFecPacketAccepted;
   }
-  // A sender whose encoder has begun anew, perhaps a moment after its start. What is only late is
-  // older in its timestamp, too.
-  const bool is_later = IsNewerTimestamp(info.timestamp, collector_.LastTimestamp());
-  if (number < 100 && (is_later || static_cast<int64_t>(last) - number > 60)) {
+  // A sender that has begun anew, perhaps a moment after its start. What is only late is older in
+  // its timestamp, too, and from the same encoder.
+  const bool begins_anew =
+      other_sender || IsNewerTimestamp(info.timestamp, collector_.LastTimestamp());
+  if (number < 100 && (begins_anew || static_cast<int64_t>(last) - number > 60)) {
     trace_.Warning("Fec decoder reset, last output frn %u curr %u", static_cast<uint32_t>(last),
                    info.frame_number);
     Reset();

@@ -59,6 +59,7 @@ FrameCollector::Added FrameCollector::Add(const FecPacketInfo& info,
   if (place == frames_.end() || (*place)->number != number) {
     auto frame = std::make_unique<ReceivedFrame>();
     frame->number = number;
+    frame->ssrc = info.ssrc;
     frame->timestamp = info.timestamp;
     frame->n = info.n;
     frame->g = info.g;
@@ -113,6 +114,7 @@ std::unique_ptr<ReceivedFrame> FrameCollector::TakeNext(int64_t now_ms) {
         if (is_next) gap_ = false;
         last_released_ = number;
         last_timestamp_ = (*place)->timestamp;
+        last_ssrc_ = (*place)->ssrc;
         std::unique_ptr<ReceivedFrame> frame = std::move(*place);
         frames_.erase(place);
         return frame;

@@ -23,6 +23,7 @@ using PacketBuffer = std::array<uint8_t, kMaxReceivedPacket + kGaloisBlock>;
 
 struct ReceivedFrame {
   int32_t number = 0;
+  uint32_t ssrc = 0;
   uint32_t timestamp = 0;
   int n = 0;  // data packets
   int g = 0;  // parity packets
@@ -50,7 +51,9 @@ class FrameCollector {
 
   // The frame released last; -1: none.
   int32_t LastReleased() const { return last_released_; }
-  uint32_t LastTimestamp() const { return last_timestamp_; }  // of that frame
+  // Of that frame.
+  uint32_t LastTimestamp() const { return last_timestamp_; }
+  uint32_t LastSsrc() const { return last_ssrc_; }
 
   // For frames after the last released one. A packet that does not fit the others of its frame is
   // refused.
@@ -71,6 +74,7 @@ class FrameCollector {
   std::vector<std::unique_ptr<PacketBuffer>> free_buffers_;
   int32_t last_released_ = -1;
   uint32_t last_timestamp_ = 0;
+  uint32_t last_ssrc_ = 0;
   // Since when complete frames have been waiting behind a missing one.
   bool gap_ = false;
   int64_t gap_ms_ = 0;
