@@ -49,6 +49,23 @@ TEST(H264Zones, HaveSettingsOfTheirOwn) {
   for (int i = 1; i < 10; ++i) EXPECT_EQ(coded[i].Of(NAL_SLICE).size(), slices[i]) << i;
 }
 
+TEST(H264Zones, ChangeQualityAndRate) {
+  const auto middle = [](int method, const char* zones) {
+    RecordTrial trial;
+    trial.clip = method == H264_RC_CRF ? "pan" : "noise";
+    trial.param.rc.i_rc_method = method;
+    trial.param.rc.psz_zones = zones;
+    trial.pictures = 60;
+    size_t bytes = 0;
+    const std::vector<CodedPicture> coded = Code(trial);
+    for (size_t i = 30; i < 45 && i < coded.size(); ++i) bytes += coded[i].bytes.size();
+    return static_cast<double>(bytes);
+  };
+  EXPECT_LT(middle(H264_RC_CRF, "30,44,crf=35"), 0.6 * middle(H264_RC_CRF, nullptr));
+  EXPECT_LT(middle(H264_RC_ABR, "30,44,bitrate=100,vbv-maxrate=100,vbv-bufsize=100"),
+            0.75 * middle(H264_RC_ABR, nullptr));
+}
+
 TEST(H264Zones, MayComeAsRecords) {
   static int released;
   released = 0;

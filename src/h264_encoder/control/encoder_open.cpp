@@ -65,6 +65,7 @@ int InitAll(h264_t* h) {
   if (param.psz_cqm_file && h264_cqm_parse_file(h, param.psz_cqm_file) < 0) return -1;
   h264_reduce_fraction(&param.i_fps_num, &param.i_fps_den);
   h264_reduce_fraction(&param.i_timebase_num, &param.i_timebase_den);
+  if (param.i_timebase_den > INT32_MAX) return -1;  // The stream counts in halves of it.
 
   h->i_frame = -1;
   h264enc_settings_t& settings = param.ext.settings;
@@ -99,12 +100,27 @@ int InitAll(h264_t* h) {
 // Searches over everything need memory that others don't have.
 bool IsExhaustive(int i_me_method) { return i_me_method >= H264_ME_ESA; }
 
+// Whether anything is different. A buffer neither comes nor goes.
+bool TakeRate(h264_param_rc_t* rc, const h264_param_rc_t& from) {
+  const h264_param_rc_t before = *rc;
+  rc->f_rf_constant = from.f_rf_constant;
+  rc->f_rf_constant_max = from.f_rf_constant_max;
+  if (rc->i_vbv_buffer_size > 0 && from.i_vbv_buffer_size > 0 && from.i_vbv_max_bitrate > 0) {
+    rc->i_vbv_buffer_size = from.i_vbv_buffer_size;
+    rc->i_vbv_max_bitrate = from.i_vbv_max_bitrate;
+    rc->i_bitrate = from.i_bitrate;
+  }
+  return rc->f_rf_constant != before.f_rf_constant ||
+         rc->f_rf_constant_max != before.f_rf_constant_max ||
+         rc->i_vbv_buffer_size != before.i_vbv_buffer_size ||
+         rc->i_vbv_max_bitrate != before.i_vbv_max_bitrate || rc->i_bitrate != before.i_bitrate;
+}
+
 void TakeChangeable(h264_param_t* param, const h264_param_t& from) {
   param->vui.i_sar_width = from.vui.i_sar_width;
   param->vui.i_sar_height = from.vui.i_sar_height;
   param->i_frame_reference = from.i_frame_reference;
   param->i_bframe_bias = from.i_bframe_bias;
-  if (param->i_scenecut_threshold) param->i_scenecut_threshold = from.i_scenecut_threshold;
   param->b_deblocking_filter = from.b_deblocking_filter;
   param->i_deblocking_filter_alphac0 = from.i_deblocking_filter_alphac0;
   param->i_deblocking_filter_beta = from.i_deblocking_filter_beta;
@@ -123,7 +139,7 @@ void TakeChangeable(h264_param_t* param, const h264_param_t& from) {
     analyse->i_me_range = from.analyse.i_me_range;
   if (IsExhaustive(analyse->i_me_method) == IsExhaustive(from.analyse.i_me_method))
     analyse->i_me_method = from.analyse.i_me_method;
-  if (analyse->i_subpel_refine) analyse->i_subpel_refine = from.analyse.i_subpel_refine;
+  analyse->i_subpel_refine = from.analyse.i_subpel_refine;
   analyse->inter = from.analyse.inter;
   analyse->intra = from.analyse.intra;
   analyse->i_direct_mv_pred = from.analyse.i_direct_mv_pred;
@@ -202,10 +218,17 @@ int h264_encoder_reconfig(h264_t* h) {
 int h264_encoder_reconfig(h264_t* h, const h264_param_t& record) {
   const h264_param_t before = h->param;
   TakeChangeable(&h->param, record);
+  // Whether anything is kept that tells scenes apart was settled at the start.
+  if (h->frames.i_distance > 1 || h->lookahead->i_slicetype_length == 0)
+    h->param.i_scenecut_threshold = record.i_scenecut_threshold;
   h->param.i_frame_reference = std::min(h->param.i_frame_reference, h->sps.i_num_ref_frames);
-  if (h264_encoder_reconfig(h) == 0) return 0;
-  h->param = before;
-  return -1;
+  const bool rate = TakeRate(&h->param.rc, record.rc);
+  if (h264_encoder_reconfig(h) < 0) {
+    h->param = before;
+    return -1;
+  }
+  if (rate) h264_ratecontrol_reconfig(h);
+  return 0;
 }
 
 void h264_encoder_close(h264_t* h) {

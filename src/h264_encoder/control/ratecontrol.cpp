@@ -298,7 +298,7 @@ void PlanByNotes(h264_t* h, double qscale) {
   h->rc->frame_size_planned = std::min(h264_pass2_bits(h, qscale), h->rc->frame_size_maximum);
 }
 
-void InitBuffer(h264_t* h) {
+void SizeBuffer(h264_t* h) {
   h264_ratecontrol_t* const rc = h->rc;
   h264_param_rc_t& param = h->param.rc;
   // It holds at least one picture.
@@ -309,6 +309,12 @@ void InitBuffer(h264_t* h) {
   if (h->param.i_nal_hrd) h264_hrd_init(h, &rate, &size);
   SetBuffer(rc, rate, size);
   rc->single_frame_vbv = rc->buffer_rate * 1.1 > rc->buffer_size;
+}
+
+void InitBuffer(h264_t* h) {
+  SizeBuffer(h);
+  h264_ratecontrol_t* const rc = h->rc;
+  const h264_param_rc_t& param = h->param.rc;
   rc->b_vbv_min_rate = param.i_rc_method == H264_RC_ABR && !param.b_stat_read &&
                        param.i_vbv_max_bitrate <= param.i_bitrate;
   double fill = param.f_vbv_buffer_init;
@@ -438,6 +444,21 @@ int h264_ratecontrol_new(h264_t* h) {
 void h264_ratecontrol_delete(h264_t* h) {
   aligned_free(h->rc);
   h->rc = nullptr;
+}
+
+void h264_ratecontrol_reconfig(h264_t* h) {
+  h264_ratecontrol_t* const rc = h->rc;
+  if (h264_pass2_plans(h)) return;
+  h264_ratecontrol_set_constants(h);
+  if (!rc->b_vbv || h->param.i_nal_hrd) return;
+  h264_param_rc_t& param = h->param.rc;
+  if (rc->b_vbv_min_rate) {
+    param.i_vbv_max_bitrate = param.i_bitrate;
+    rc->bitrate = param.i_bitrate * 1000.0;
+    rc->i_bitrate_cur = static_cast<uint32_t>(rc->bitrate);
+  }
+  SizeBuffer(h);
+  rc->buffer_fill_final = std::min(rc->buffer_fill_final, rc->buffer_size);
 }
 
 void h264_ratecontrol_set_bitrate(h264_t* h) {

@@ -99,6 +99,10 @@ void h264_ratecontrol_delete(h264_t* h);
 // Quantisers or quality that the parameters ask for.
 void h264_ratecontrol_set_constants(h264_t* h);
 
+// After a change of the quality or of the buffer. What was planned for a whole film stays, as does a
+// buffer that the stream has described.
+void h264_ratecontrol_reconfig(h264_t* h);
+
 // Takes over rc.i_bitrate and i_fps_num of the parameters. The buffer keeps its relative fill.
 void h264_ratecontrol_set_bitrate(h264_t* h);
 

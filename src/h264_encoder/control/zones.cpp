@@ -107,8 +107,7 @@ int h264_zones_init(h264_t* h) {
   const bool fit = std::all_of(all.records.begin(), all.records.end(), [h](const auto& record) {
     return h264_encoder_reconfig(h, record) == 0;
   });
-  h->param = before;
-  return fit ? h264_encoder_reconfig(h) : -1;
+  return fit ? h264_encoder_reconfig(h, before) : -1;
 }
 
 void h264_zones_delete(h264_t* h) {
