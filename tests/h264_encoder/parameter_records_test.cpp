@@ -5,7 +5,9 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <deque>
 #include <functional>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -37,6 +39,45 @@ TEST(H264ParameterRecords, CodeWhatADecoderShows) {
     }
     EXPECT_GT(occurred, 0) << record.name;
   }
+}
+
+// Several options at once, in pictures of any size, and others from some picture on.
+TEST(H264ParameterRecords, MayBeCombinedAndChanged) {
+  int refused = 0;  // Some matrices leave no room for the finest quantiser.
+  for (uint32_t seed = 0; seed < 80; ++seed) {
+    std::mt19937 random(seed);
+    const auto below = [&random](int end) { return static_cast<int>(random() % end); };
+    const int width = 2 + 2 * below(50);
+    const int height = 2 + 2 * below(30);
+    const bool both = below(2);
+    const auto change = [&](h264_param_t* param) {
+      for (int i = below(4); i >= 0; --i) {
+        const std::vector<H264Record>& records =
+            both && below(2) ? H264RecordsOfB() : H264Records();
+        records[below(static_cast<int>(records.size()))].change(param);
+      }
+    };
+    const DrawnClip clip(kDrawnClips[below(static_cast<int>(kDrawnClips.size()))], width, height);
+    H264RecordTrial trial = {
+        .param = both ? PlainRecordOfB(width, height) : PlainRecord(width, height),
+        .film = [&clip](int i) { return clip.Draw(i); },
+        .pictures = 16};
+    change(&trial.param);
+    std::deque<h264_param_t> changed;
+    trial.prepare = [&](h264_picture_t* picture) {
+      if (below(8) == 0) picture->i_type = below(H264_TYPE_KEYFRAME + 1);
+      if (below(4)) return;
+      changed.push_back(trial.param);
+      change(&changed.back());
+      picture->param = &changed.back();
+    };
+    const H264RecordVerdict verdict = JudgeRecord(trial);
+    refused += verdict.coded == 0;
+    if (verdict.coded > 0) {
+      EXPECT_EQ(verdict.Faults(trial.pictures), "") << seed;
+    }
+  }
+  EXPECT_LT(refused, 3);
 }
 
 TEST(H264ParameterRecords, KeepTheLimitsOfSlices) {

@@ -96,6 +96,7 @@ H264RecordVerdict JudgeRecord(const H264RecordTrial& trial) {
       in.img.plane[k] = source.plane[k].data();
       in.img.i_stride[k] = k ? source.ChromaWidth() : source.width;
     }
+    if (more && trial.prepare) trial.prepare(&in);
     h264_nal_t* nal;
     int nals;
     h264_picture_t out = {};

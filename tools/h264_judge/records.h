@@ -33,6 +33,7 @@ struct H264RecordTrial {
   h264_param_t param;
   std::function<DrawnPicture(int)> film;
   int pictures = 100;
+  std::function<void(h264_picture_t*)> prepare = nullptr;  // before each is coded
   std::function<void(const h264_t&, const h264_picture_t& out)> on_picture = nullptr;
 };
 

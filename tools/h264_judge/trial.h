@@ -59,8 +59,8 @@ DrawnPicture Reconstruction(const h264enc_t& enc);
 
 h264enc_image_t ImageOf(const DrawnPicture& picture);
 
-// A clip with the chroma of a colour space (h264_csp). Where that isn't I420, chroma moves like luma
-// and has as much detail.
+// A clip with the chroma of a colour space (h264_csp). Where that isn't I420, chroma moves like
+// luma and has as much detail.
 class DrawnColourClip {
  public:
   DrawnColourClip(const std::string& name, int width, int height, int csp);

@@ -208,8 +208,15 @@ int h264_encoder_reconfig(h264_t* h) {
   // How many pictures a decoder keeps and holds back was settled at the start.
   h->sps.i_num_ref_frames = before.i_num_ref_frames;
   h->sps.i_log2_max_frame_num = before.i_log2_max_frame_num;
-  h->sps.vui.i_num_reorder_frames = before.vui.i_num_reorder_frames;
-  h->sps.vui.i_max_dec_frame_buffering = before.vui.i_max_dec_frame_buffering;
+  h264_vui_t* const vui = &h->sps.vui;
+  vui->i_num_reorder_frames = before.vui.i_num_reorder_frames;
+  vui->i_max_dec_frame_buffering = before.vui.i_max_dec_frame_buffering;
+  // A decoder takes another view of the pictures only with an IDR picture.
+  h->sps.b_crop = before.b_crop;
+  h->sps.crop = before.crop;
+  vui->b_aspect_ratio_info_present = before.vui.b_aspect_ratio_info_present;
+  vui->i_sar_width = before.vui.i_sar_width;
+  vui->i_sar_height = before.vui.i_sar_height;
   h264_pps_init(&h->pps, h->sps.i_id, &h->param, &h->sps);
   h->pps.i_pic_init_qp = initial_qp;
   return 0;

@@ -114,6 +114,7 @@ int h264_write_picture_headers(h264_t* h) {
     h264_sps_init(&h->sps, h->param.i_sps_id, &h->param);
     h264_pps_init(&h->pps, h->param.i_sps_id, &h->param, &h->sps);
   }
+  if (h->fenc->i_type == H264_TYPE_IDR) h264_sps_set_view(&h->sps, &h->param);
   if (NeedsParameterSets(h) && WriteParameterSets(h) < 0) return -1;
   if (WriteMessages(h) < 0) return -1;
 

@@ -60,6 +60,7 @@ int ValueOr(int value, int last, int otherwise) {
 
 // Each side has 16 bits in the stream.
 void InitAspectRatio(h264_vui_t* vui, int width, int height) {
+  vui->b_aspect_ratio_info_present = vui->i_sar_width = vui->i_sar_height = 0;
   if (width <= 0 || height <= 0) return;
   auto n = static_cast<uint32_t>(width);
   auto d = static_cast<uint32_t>(height);
@@ -71,7 +72,6 @@ void InitAspectRatio(h264_vui_t* vui, int width, int height) {
 }
 
 void InitVui(h264_vui_t* vui, const h264_param_t* param) {
-  InitAspectRatio(vui, param->vui.i_sar_width, param->vui.i_sar_height);
   vui->b_overscan_info_present = param->vui.i_overscan == 1 || param->vui.i_overscan == 2;
   vui->b_overscan_info = param->vui.i_overscan == 2;
 
@@ -220,6 +220,15 @@ void WriteVui(bs_t* s, const h264_vui_t& vui) {
 
 }  // namespace
 
+void h264_sps_set_view(h264_sps_t* sps, const h264_param_t* param) {
+  sps->crop.i_left = param->crop_rect.i_left;
+  sps->crop.i_top = param->crop_rect.i_top;
+  sps->crop.i_right = sps->i_mb_width * 16 + param->crop_rect.i_right - param->i_width;
+  sps->crop.i_bottom = sps->i_mb_height * 16 + param->crop_rect.i_bottom - param->i_height;
+  sps->b_crop = sps->crop.i_left || sps->crop.i_top || sps->crop.i_right || sps->crop.i_bottom;
+  InitAspectRatio(&sps->vui, param->vui.i_sar_width, param->vui.i_sar_height);
+}
+
 void h264_sps_init(h264_sps_t* sps, int i_id, const h264_param_t* param) {
   const h264_hrd_t hrd = sps->vui.hrd;
   *sps = {};
@@ -271,12 +280,7 @@ void h264_sps_init(h264_sps_t* sps, int i_id, const h264_param_t* param) {
   sps->b_frame_mbs_only = 1;
   sps->b_direct8x8_inference = 1;
 
-  sps->crop.i_left = param->crop_rect.i_left;
-  sps->crop.i_top = param->crop_rect.i_top;
-  sps->crop.i_right = sps->i_mb_width * 16 + param->crop_rect.i_right - param->i_width;
-  sps->crop.i_bottom = sps->i_mb_height * 16 + param->crop_rect.i_bottom - param->i_height;
-  sps->b_crop = sps->crop.i_left || sps->crop.i_top || sps->crop.i_right || sps->crop.i_bottom;
-
+  h264_sps_set_view(sps, param);
   sps->b_vui = 1;
   InitVui(&sps->vui, param);
   sps->vui.b_bitstream_restriction = !all_intra;

@@ -25,6 +25,8 @@ extern const uint8_t h264_cqm_jvt4[2][16];
 extern const uint8_t h264_cqm_jvt8[2][64];
 
 void h264_sps_init(h264_sps_t* sps, int i_id, const h264_param_t* param);
+// What part of the pictures is shown, and how wide its samples are.
+void h264_sps_set_view(h264_sps_t* sps, const h264_param_t* param);
 void h264_pps_init(h264_pps_t* pps, int i_id, const h264_param_t* param, const h264_sps_t* sps);
 void h264_sps_write(bs_t* s, const h264_sps_t* sps);
 void h264_pps_write(bs_t* s, const h264_sps_t* sps, const h264_pps_t* pps);

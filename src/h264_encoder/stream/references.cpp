@@ -437,7 +437,7 @@ void h264_reference_hierarchy_reset(h264_t* h) {
       ++entry;
     }
   }
-  if (h->param.i_bframe_pyramid) {
+  if (h->sps.vui.i_num_reorder_frames > 1) {
     const int room = h->sps.vui.i_max_dec_frame_buffering - Count(h->frames.reference);
     h->sh.i_mmco_remove_from_end = std::max(2 - room, 0);
   }
