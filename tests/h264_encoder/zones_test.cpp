@@ -25,6 +25,12 @@ TEST(H264Zones, SetTheQuantiser) {
   for (int i = 0; i < 10; ++i) EXPECT_EQ(coded[i].slice_qp, expected[i]) << i;
 }
 
+TEST(H264Zones, LoseNothingEither) {
+  RecordTrial trial = ConstantQuantiser("2,4,q=20/6,7,trellis=2,fast-pskip=1,psy-rd=1:1");
+  trial.param.rc.i_qp_constant = 0;
+  for (const CodedPicture& picture : Code(trial)) EXPECT_EQ(picture.slice_qp, 0);
+}
+
 TEST(H264Zones, TakeBitsFromTheRest) {
   const auto bytes_of_middle = [](const char* zones) {
     RecordTrial trial;

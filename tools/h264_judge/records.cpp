@@ -211,6 +211,33 @@ const std::vector<H264Record>& H264Records() {
          p->b_cabac = 0;
          p->i_slice_max_size = 100;
        }},
+      {"slices of bytes, the last of them not too short",
+       [](h264_param_t* p) {
+         p->i_slice_max_size = 150;
+         p->i_slice_min_mbs = 6;
+       }},
+      {"intra columns in place of key pictures",
+       [](h264_param_t* p) {
+         p->b_intra_refresh = 1;
+         p->i_keyint_max = 9;
+       }},
+      {"intra columns, by measured costs",
+       [](h264_param_t* p) {
+         p->b_intra_refresh = 1;
+         p->i_keyint_max = 9;
+         p->analyse.i_subpel_refine = 9;
+         p->analyse.b_psy = 0;
+       }},
+      {"a described buffer, kept full",
+       [](h264_param_t* p) {
+         p->i_nal_hrd = H264_NAL_HRD_CBR;
+         p->b_pic_struct = 1;
+       }},
+      {"other settings for a while",
+       [](h264_param_t* p) {
+         p->rc.psz_zones =
+             "4,9,b=0.5,8x8dct=0,subme=7,slices=2/12,15,q=40,trellis=2,deblock=-6:6/20,24,me=umh";
+       }},
       {"delimiters", [](h264_param_t* p) { p->b_aud = 1; }},
       {"described colours",
        [](h264_param_t* p) {

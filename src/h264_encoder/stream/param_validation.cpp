@@ -101,7 +101,7 @@ void CorrectRate(h264_param_t* param) {
     rc->i_qp_min = static_cast<int>(std::min({qp, intra, both}));
     rc->i_qp_max = static_cast<int>(std::max({qp, intra, both}) + 0.999f);
     Clamp(&rc->i_qp_min, 0, QP_MAX);
-    if (zones) {  // Each may have a quantiser of its own.
+    if (zones && rc->i_qp_constant > 0) {  // Each may have a quantiser of its own.
       rc->i_qp_min = 0;
       rc->i_qp_max = QP_MAX;
     }
