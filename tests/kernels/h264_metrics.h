@@ -192,14 +192,14 @@ void ListSumsOfPlanes(KernelSubject& subject) {
     if (size.index != PIXEL_16x16 && size.index != PIXEL_16x8 && size.index != PIXEL_8x8) continue;
     subject.Add(
         std::string("ads ") + size.name, h264_pixel_init,
-        [=](const Table& table) { return table.ads[size.index]; }, kCpuPlain,
+        [=](const Table& table) { return table.ads[size.index]; }, kCpuSse2,
         [](auto ads, KernelRun& run) {
-          const int width = 4 * run.Number(1, 16);
+          const int width = run.Number(1, 65);
           const int delta = run.Number(8, 40);
           const auto* const dc = run.Random<int32_t>(4, 0, 16320, 16);
-          const auto* const sums = run.Random<uint16_t>(width + delta + 8, 0, 16320);
-          run.Call(ads, dc, sums, delta, run.Random<uint16_t>(width, 0, 2000),
-                   run.Room<int16_t>(width), width, run.Number(0, 30000));
+          const auto* const sums = run.Random<uint16_t>(width + delta + 15, 0, 16320);
+          run.Call(ads, dc, sums, delta, run.Random<uint16_t>(width + 7),
+                   run.Room<int16_t>(width), width, run.Number(-100, 65535));
         });
   }
 }

@@ -34,7 +34,7 @@ class Columns {
 
   // Those that may cost less than the threshold, without the row's share in the cost of the vector.
   const int16_t* Find(int y, int threshold, int* found) {
-    if (find_) {
+    if (find_ && threshold <= UINT16_MAX) {
       *found = find_(sums_, m_.integral + first_ + y * ptrdiff_t{m_.i_stride}, step_, costs_,
                      columns_, count_, threshold);
     } else {
@@ -54,7 +54,7 @@ class Columns {
   int32_t sums_[4] = {};
   int step_ = 0;
   h264_ads_t find_ = nullptr;
-  uint16_t costs_[kWidestWindow];
+  uint16_t costs_[kWidestWindow + 7];  // read in groups of 8
   int16_t columns_[kWidestWindow];
 };
 

@@ -36,9 +36,9 @@ using h264_intra_x9_4x4_t = int (*)(const uint8_t* fenc, uint8_t* fdec, const ui
 using h264_intra_x9_8x8_t = int (*)(const uint8_t* fenc, uint8_t* fdec, const uint8_t* edge,
                                     const uint16_t* bit_costs, uint16_t* costs);
 
-// Writes the positions below width whose sums and vector cost stay below the threshold, in
-// increasing order; returns their number. Sums and vector costs are readable, and candidates
-// writable, up to 32 entries behind width.
+// Writes the positions below width whose sums and vector cost stay below the threshold, at most
+// 65535, in increasing order; returns their number. Reads sums and vector costs up to the next
+// multiple of 8.
 using h264_ads_t = int (*)(const int32_t dc[4], const uint16_t* sums, int delta,
                            const uint16_t* mv_costs, int16_t* candidates, int width, int threshold);
 

@@ -1,4 +1,6 @@
 // Metrics on plain differences, which SSE2 sums 16 at once.
+#include <bit>
+
 #include "h264_encoder/kernels/intra_cost_simd.h"
 #include "h264_encoder/kernels/pixel_sizes.h"
 #include "h264_encoder/kernels/simd.h"
@@ -130,6 +132,35 @@ int VarianceOfDifference(const uint8_t* block1, ptrdiff_t stride1, const uint8_t
   return *ssd - static_cast<int>(int64_t{sum} * sum / (8 * height));
 }
 
+__m128i Distances(__m128i sum, const uint16_t* sums) {
+  const __m128i others = Load16(sums);
+  return _mm_or_si128(_mm_subs_epu16(sum, others), _mm_subs_epu16(others, sum));
+}
+
+template <int blocks>
+int FindBySums(const int32_t dc[4], const uint16_t* sums, int delta, const uint16_t* mv_costs,
+               int16_t* candidates, int width, int threshold) {
+  const __m128i zero = _mm_setzero_si128();
+  const __m128i limit = _mm_set1_epi16(static_cast<int16_t>(threshold > 0 ? threshold : 0));
+  const int offsets[4] = {0, blocks == 2 ? delta : 8, delta, delta + 8};
+  __m128i own[blocks];
+  for (int k = 0; k < blocks; ++k) own[k] = _mm_set1_epi16(static_cast<int16_t>(dc[k]));
+  int count = 0;
+  for (int i = 0; i < width; i += 8) {
+    __m128i costs = Load16(mv_costs + i);
+    for (int k = 0; k < blocks; ++k) {
+      costs = _mm_adds_epu16(costs, Distances(own[k], sums + i + offsets[k]));
+    }
+    const __m128i too_much = _mm_cmpeq_epi16(_mm_subs_epu16(limit, costs), zero);
+    const int places = width - i < 8 ? (1 << (width - i)) - 1 : 0xff;
+    unsigned found = places & ~_mm_movemask_epi8(_mm_packs_epi16(too_much, zero));
+    for (; found; found &= found - 1) {
+      candidates[count++] = static_cast<int16_t>(i + std::countr_zero(found));
+    }
+  }
+  return count;
+}
+
 }  // namespace
 
 void h264_pixel_init_sse2(h264_pixel_function_t* table) {
@@ -149,6 +180,10 @@ void h264_pixel_init_sse2(h264_pixel_function_t* table) {
   table->var[PIXEL_8x8] = Variance<8, 8>;
   table->var_diff[PIXEL_8x16] = VarianceOfDifference<16>;
   table->var_diff[PIXEL_8x8] = VarianceOfDifference<8>;
+  table->ads[PIXEL_16x16] = FindBySums<4>;
+  table->ads[PIXEL_16x8] = table->ads[PIXEL_8x16] = FindBySums<2>;
+  table->ads[PIXEL_8x4] = table->ads[PIXEL_4x8] = FindBySums<2>;
+  table->ads[PIXEL_8x8] = table->ads[PIXEL_4x4] = FindBySums<1>;
   table->intra_sad_x3_16x16 = IntraX3<Sad<16, 16>, 16>;
   table->intra_sad_x3_4x4 = IntraX3<Sad<4, 4>, 4>;
   table->intra_sad_x3_8x8c = IntraX3Chroma<Sad<8, 8>, Sad<8, 4>>;
