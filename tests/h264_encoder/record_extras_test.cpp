@@ -8,10 +8,13 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <map>
 
 #include "h264_encoder/common/text_file.h"
 #include "h264_encoder/stream/nal.h"
 #include "tests/h264_encoder/record_trial.h"
+#include "tools/h264_judge/decoder.h"
+#include "tools/h264_judge/trial.h"
 
 namespace OrvanRTC {
 namespace {
@@ -437,6 +440,49 @@ TEST(H264RecordExtras, RecordsAreReleasedWhenTheyAreCopied) {
   trial.param.i_width = -1;
   EXPECT_EQ(h264_encoder_open(trial.param), nullptr);
   EXPECT_EQ(released, 3);
+}
+
+// A record that can't be coded with costs its picture, not those around it.
+TEST(H264RecordExtras, ARefusedRecordCostsOnePicture) {
+  for (const auto& [bframes, pyramid] : {std::pair(0, 0), {2, 0}, {5, 2}}) {
+    h264_param_t param = TrialRecord();
+    param.i_bframe = bframes;
+    param.i_bframe_pyramid = pyramid;
+    param.i_bframe_adaptive = 0;
+    h264_param_t bad = param;
+    bad.crop_rect.i_left = 1000;
+    h264_t* const h = h264_encoder_open(param);
+    ASSERT_NE(h, nullptr);
+    H264Decoder decoder(true);
+    const DrawnClip clip("pan", kRecordWidth, kRecordHeight);
+    std::map<int64_t, DrawnPicture> held;
+    std::vector<DrawnPicture> shown;
+    DrawnPicture picture;
+    int refused = 0;
+    for (int i = 0;; ++i) {
+      DrawnPicture source = clip.Draw(i);
+      h264_picture_t in = PictureOf(&source);
+      in.i_pts = i;
+      if (i == 4 || i == 9 || i == 10 || (i >= 20 && i < 70)) in.param = &bad;
+      h264_nal_t* nal;
+      int nals;
+      h264_picture_t out = {};
+      const bool more = i < 100;
+      const int size = h264_encoder_encode(h, &nal, &nals, more ? &in : nullptr, &out);
+      refused += size < 0;
+      if (size == 0 && !more) break;
+      if (size <= 0) continue;
+      held.emplace(out.i_pts, Reconstruction({.enc = h, .pic = {}}));
+      if (decoder.Decode({nal->p_payload, static_cast<size_t>(size)}, &picture))
+        shown.push_back(picture);
+    }
+    while (decoder.Decode({}, &picture)) shown.push_back(picture);
+    h264_encoder_close(h);
+    EXPECT_EQ(refused, 53) << bframes;
+    ASSERT_EQ(shown.size(), 47u) << bframes;
+    size_t place = 0;
+    for (const auto& [pts, expected] : held) EXPECT_TRUE(shown[place++] == expected) << pts;
+  }
 }
 
 TEST(H264RecordExtras, TextFilesEndWithALineFeed) {

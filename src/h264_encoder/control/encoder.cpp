@@ -124,6 +124,13 @@ void DecideType(h264_t* h) {
     MakeKeyPicture(fenc, H264_TYPE_IDR);
   }
 
+  // A B picture whose later reference was lost makes do with earlier ones.
+  if (h264_is_b_type(fenc->i_type)) {
+    h264_frame_t* const* ref = h->frames.reference;
+    while (*ref && (*ref)->i_frame < fenc->i_frame) ++ref;
+    if (!*ref) fenc->i_type = H264_TYPE_P;
+  }
+
   fenc->b_long_term = 0;
   if (fenc->i_type == H264_TYPE_IDR) {
     h->i_frame_num = 0;
