@@ -149,7 +149,7 @@ int32_t VideoEngineImpl::setCodecResolution(int32_t width, int32_t height) {
   VideoCodec codec;
   const bool fits =
       sending_module_->SendCodec(&codec) == 0 && codec.width >= width && codec.height >= height;
-  if (!fits || !capturing_ || codec.type == kVideoCodecH264) {
+  if (!fits || !isCapturing() || codec.type == kVideoCodecH264) {
     return setCodec(codec_index_, width, height);
   }
   if (std::min(width, height) < 1 ||
@@ -169,7 +169,7 @@ int32_t VideoEngineImpl::setCodecRates(int32_t, int32_t frame_rate) {
   if (!CheckInit("setCodecRates")) return -1;
   trace_.Info("%s: set frame rate to %d", kName, frame_rate);
   if (frame_rate < 1) return -1;
-  if (!capturing_) {
+  if (!isCapturing()) {
     capture_frame_rate_ = target_frame_rate_ = frame_rate;
     return setCodec(codec_index_, target_width_, target_height_);
   }

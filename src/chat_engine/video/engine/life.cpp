@@ -161,6 +161,7 @@ int32_t VideoEngineImpl::terminate() {
     trace_.Warning("%s: VideoEngine haven't init", kTerminate);
     return 0;
   }
+  ending_ = true;
   receiving_.Set(nullptr);
   local_send_ = false;
   stopLocalRender();

@@ -48,6 +48,7 @@ void VideoEngineImpl::DeliverFrame(I420VideoFrame& frame, std::span<const uint32
 }
 
 bool VideoEngineImpl::OnCapturedFrame(I420VideoFrame& frame) {
+  FollowShare({frame.Width(), frame.Height()});
   return VideoFrameObserverObject().Call(true, [&](VideoFrameObserver& observer) {
     VideoFrameInfo info = DescribeFrame(frame, SendOrientation() * 90);
     return observer.OnCaptureVideoFrame(&info);

@@ -21,6 +21,7 @@
 #include "chat_engine/video/receiving/video_unpacker.h"
 #include "chat_engine/video/sources/input_manager.h"
 #include "chat_engine/video/sources/local_frame_observer.h"
+#include "chat_engine/video/sources/source_state.h"
 #include "chat_engine/video/users/participant_manager.h"
 #include "chat_engine/video/users/receive_rate_observer.h"
 #include "chat_engine/video/users/sync_module.h"
@@ -164,7 +165,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   void startVideoFile(const char* path) override;
   void stopVideoFile() override;
   int32_t setVideoRotation(int32_t, int32_t) override { return 0; }
-  bool isCapturing() override { return capturing_; }
+  bool isCapturing() override { return source_state_.IsOn(); }
   bool isRemoteRendering() override { return remote_rendering_; }
   bool isLocalRendering() override { return local_rendering_; }
   int32_t enableLocalVideoSend(bool enable) override;
@@ -265,11 +266,12 @@ class VideoEngineImpl final : public VideoEngineControl,
   };
   int32_t CreateSource(int32_t* capture_id);
   int32_t StartSource(int32_t capture_id, const CaptureRequest* wanted);
+  void FollowShare(PictureSize captured);
   void ReadOrientation();
   void PrepareStreams();
   int32_t StopSource();
   void DestroySource();
-  bool CapturesCamera() const { return capturing_ && capture_device_index_ < 1024; }
+  bool CapturesCamera() const { return source_state_.IsOn() && capture_device_index_ < 1024; }
   bool IsCurrentDevice(int32_t index);
   int32_t ChangeDevice(int32_t index);  // the result of the new start, if there was one
   SavedSource BeforeShare();
@@ -324,6 +326,7 @@ class VideoEngineImpl final : public VideoEngineControl,
 
   // Life.
   std::atomic<bool> inited_{false};
+  std::atomic<bool> ending_{false};
   bool init_tried_ = false;  // of the thread that starts and ends the engine
   std::atomic<bool> switching_mode_{false};
 
@@ -355,16 +358,15 @@ class VideoEngineImpl final : public VideoEngineControl,
   std::atomic<int64_t> load_timer_ms_{-1};        // since when; -1: not running
 
   // Sources and views.
-  std::atomic<bool> capturing_{false};  // also while the source starts
-  // What others wanted while it was starting.
-  enum class AfterStart { kGoOn, kStop, kStartAnew };
-  std::atomic<AfterStart> after_start_{AfterStart::kGoOn};
+  SourceState source_state_;
   std::atomic<int32_t> capture_id_{-1};
   std::atomic<bool> prefer_capture_size_{true};
   std::atomic<intptr_t> shared_window_{0};
-  std::mutex source_lock_;  // guards the next two; taken alone
+  std::mutex source_lock_;  // guards the next four; taken alone
   std::string camera_id_;
   SavedSource before_share_;
+  PictureSize share_size_;      // of the last picture
+  int32_t share_pictures_ = 0;  // of this size, up to a limit
   std::atomic<bool> remote_video_started_{false};
   std::atomic<bool> remote_rendering_{false};
   std::atomic<bool> local_rendering_{false};

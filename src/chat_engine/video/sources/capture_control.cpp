@@ -46,6 +46,11 @@ PictureSize FitShare(PictureSize size) {
   return {size.width & ~3, size.height & ~3};
 }
 
+int32_t ShareBitrate(PictureSize size) { return size.width * size.height / 230400 * 300000; }
+
+// Of one size, after which somebody has probably stopped dragging the window's edge.
+constexpr int32_t kSettledPictures = 5;
+
 #define VIDEO_ENGINE "orvan::media::VideoEngine::"
 
 }  // namespace
@@ -60,21 +65,18 @@ int32_t VideoEngineImpl::startCapture(const CaptureRequest* wanted) {
   }
   const bool local_enabled = participants_.AddParticipant(0)->enabled;
   trace_.Info("%s: device? %d init? %d local enabled? %d capturing? %d rendering? %d", kName,
-              capture_device_index_.load(), inited_.load(), local_enabled, capturing_.load(),
+              capture_device_index_.load(), inited_.load(), local_enabled, isCapturing(),
               local_rendering_.load());
-  if (!CheckInit("startCapture")) return -1;
+  if (!CheckInit("startCapture") || ending_) return -1;
   if (ProfileBool("receiveMode", false)) {
     trace_.Info("%s: Receive Only Mode, capture turned off.", kName);
     PostEvent(kReceiveOnly);
     return 0;
   }
-  if (capturing_.exchange(true)) {
-    AfterStart stop = AfterStart::kStop;
-    after_start_.compare_exchange_strong(stop, AfterStart::kStartAnew);
+  if (!source_state_.BeginStart()) {
     PostEvent(kCapturesAlready);
     return 0;
   }
-  after_start_ = AfterStart::kGoOn;
   int32_t capture_id = -1;
   int32_t result = CreateSource(&capture_id);
   if (result == 0) {
@@ -83,8 +85,8 @@ int32_t VideoEngineImpl::startCapture(const CaptureRequest* wanted) {
   }
   if (result != 0) {
     DestroySource();
-    capturing_ = false;
-    return result;
+    const bool again = source_state_.EndStart(false) == SourceState::Next::kStartAnew;
+    return again ? startCapture(nullptr) : result;
   }
   trace_.Info("%s: startCapture success", kName);
   PrepareStreams();
@@ -92,11 +94,11 @@ int32_t VideoEngineImpl::startCapture(const CaptureRequest* wanted) {
   sending_module_->RegisterCodecObserver(this);
   unpacker_->ResetAllBackChannels();
   restartLocalRender();
-  const AfterStart next = after_start_.exchange(AfterStart::kGoOn);
-  if (next == AfterStart::kGoOn) return 0;
+  const SourceState::Next next = source_state_.EndStart(true);
+  if (next == SourceState::Next::kNothing) return 0;
   stopLocalRender();
   result = stopCapture();
-  return next == AfterStart::kStartAnew ? startCapture(nullptr) : result;
+  return next == SourceState::Next::kStartAnew ? startCapture(nullptr) : result;
 }
 
 int32_t VideoEngineImpl::CreateSource(int32_t* capture_id) {
@@ -157,7 +159,10 @@ int32_t VideoEngineImpl::StartSource(int32_t capture_id, const CaptureRequest* w
     const PictureSize size = FitShare(capturer->SourceSize());
     target_width_ = size.width;
     target_height_ = size.height;
-    max_bitrate_ = size.width * size.height / 230400 * 300000;
+    max_bitrate_ = ShareBitrate(size);
+    std::lock_guard<std::mutex> guard(source_lock_);
+    share_size_ = size;
+    share_pictures_ = kSettledPictures;
   }
   const int32_t width = target_width_;
   const int32_t height = target_height_;
@@ -181,6 +186,21 @@ int32_t VideoEngineImpl::StartSource(int32_t capture_id, const CaptureRequest* w
   PostEvent(kSourceNotStarted);
   trace_.Error("%s: Capture device start failed", kName);
   return -1;
+}
+
+// A window or a screen that got another shape would be sent squeezed.
+void VideoEngineImpl::FollowShare(PictureSize captured) {
+  if (!IsShare(capture_device_index_)) return;
+  const PictureSize size = FitShare(captured);
+  {
+    std::lock_guard<std::mutex> guard(source_lock_);
+    if (size != share_size_) share_pictures_ = 0;
+    share_size_ = size;
+    if (share_pictures_ == kSettledPictures || ++share_pictures_ < kSettledPictures) return;
+  }
+  max_bitrate_ = ShareBitrate(size);
+  setCodec(codec_index_, size.width, size.height);
+  setMaxVideoBitrate(max_bitrate_);
 }
 
 // A screen stands upright, however the camera before it was held.
@@ -233,35 +253,30 @@ void VideoEngineImpl::DestroySource() {
 
 int32_t VideoEngineImpl::stopCapture() {
   const int32_t result = StopSource();
-  if (result == 0 && !capturing_) EndShare();
+  if (result == 0 && !isCapturing()) EndShare();
   return result;
 }
 
 int32_t VideoEngineImpl::StopSource() {
   constexpr char kName[] = VIDEO_ENGINE "stopCapture";
   if (!CheckInit("stopCapture")) return -1;
-  if (!capturing_) {
-    PostEvent(kNotCapturing);
-    trace_.Warning("%s: VideoEngine haven't startCapture", kName);
+  if (!source_state_.BeginStop()) {
+    const bool is_off = !isCapturing();
+    PostEvent(is_off ? kNotCapturing : kStopFindsNoSource);
+    trace_.Warning("%s: %s", kName,
+                   is_off ? "VideoEngine haven't startCapture" : "another thread will do it");
     return 0;
   }
-  const int32_t capture_id = capture_id_;
-  const std::shared_ptr<ViECapturer> capturer = inputs_.Capture(capture_id);
-  if (!capturer) {  // another thread is starting it, and stops it then
-    after_start_ = AfterStart::kStop;
-    PostEvent(kStopFindsNoSource);
-    trace_.Error("%s: Capture device %d doesn't exist", kName, capture_id);
-    return 0;
-  }
-  if (capturer->Stop() != 0) {
+  const std::shared_ptr<ViECapturer> capturer = inputs_.Capture(capture_id_);
+  if (capturer && capturer->Stop() != 0) {
     PostEvent(kSourceNotStopped);
     trace_.Warning("%s: Capture device stop failed", kName);
   }
   DestroySource();
   trace_.Info("%s: stopCapture success", kName);
-  capturing_ = false;
   rtp_rtcp_->SetPacedSending(false);
   sending_module_->ClearStreams();
+  if (source_state_.EndStop() == SourceState::Next::kStartAnew) startCapture(nullptr);
   return 0;
 }
 
@@ -284,14 +299,13 @@ bool VideoEngineImpl::IsCurrentDevice(int32_t index) {
 
 int32_t VideoEngineImpl::ChangeDevice(int32_t index) {
   if (IsCurrentDevice(index)) return 0;
-  const bool was_capturing = capturing_;
-  if (was_capturing) {
-    stopLocalRender();
-    StopSource();
-  }
+  const bool was_capturing = isCapturing();
+  if (was_capturing) stopLocalRender();
+  // Before the source stops, since another thread may start the next one.
   if (!IsShare(index)) EndShare();
   capture_device_index_ = index;
   if (!was_capturing) return 0;
+  StopSource();
   const int32_t result = startCapture(nullptr);
   if (result == 0) doStartLocalRender();
   return result;
@@ -301,7 +315,7 @@ int32_t VideoEngineImpl::setCaptureDevice(int32_t index) {
   trace_.Info("%s: index=%d", VIDEO_ENGINE "setCaptureDevice", index);
   const int32_t before =
       IsShare(capture_device_index_) ? BeforeShare().device : capture_device_index_.load();
-  const bool was_capturing = capturing_;
+  const bool was_capturing = isCapturing();
   const int32_t result = ChangeDevice(index);
   if (result != 0 && was_capturing) {  // the former one goes on
     capture_device_index_ = before;
@@ -318,7 +332,7 @@ int32_t VideoEngineImpl::setCaptureDeviceById(const char* id) {
     if (getCaptureDeviceName(i, name, sizeof(name), device_id, sizeof(device_id)) != 0) continue;
     if (id && strcmp(id, device_id) != 0) continue;
     const int32_t result = setCaptureDevice(i);
-    SetCameraId(device_id);
+    if (result == 0) SetCameraId(device_id);
     return result;
   }
   return -1;
@@ -364,16 +378,16 @@ int32_t VideoEngineImpl::startScreenCapture(bool is_window) {
   const int32_t device = is_window ? kWindowDevice : kScreenDevice;
   if (!BeforeShare().runs) {
     std::lock_guard<std::mutex> guard(source_lock_);
-    before_share_ = {true,          capture_device_index_, capturing_,
+    before_share_ = {true,          capture_device_index_, isCapturing(),
                      target_width_, target_height_,        max_bitrate_};
-  } else if (device == capture_device_index_ && capturing_) {
+  } else if (device == capture_device_index_ && isCapturing()) {
     if (!is_window) return 0;
     const std::shared_ptr<ViECapturer> capturer = inputs_.Capture(capture_id_);
     if (capturer && capturer->SelectWindow(shared_window_)) return 0;
     PostEvent(kSourceNotCreated);
     return -1;
   }
-  const bool was_capturing = capturing_;
+  const bool was_capturing = isCapturing();
   int32_t result = ChangeDevice(device);
   if (!was_capturing) result = startCapture(nullptr);
   if (result != 0) stopScreenCapture();  // back to what was sent before
@@ -383,11 +397,10 @@ int32_t VideoEngineImpl::startScreenCapture(bool is_window) {
 int32_t VideoEngineImpl::stopScreenCapture() {
   const SavedSource before = BeforeShare();
   if (!before.runs) return 0;
-  if (capturing_) {
-    stopLocalRender();
-    StopSource();
-  }
+  const bool was_capturing = isCapturing();
+  if (was_capturing) stopLocalRender();
   EndShare();
+  if (was_capturing) StopSource();
   if (!before.was_capturing) return 0;
   const int32_t result = startCapture(nullptr);
   if (result == 0) doStartLocalRender();

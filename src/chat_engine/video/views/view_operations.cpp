@@ -50,7 +50,7 @@ int32_t VideoEngineImpl::doStartLocalRender() {
   const int32_t capture_id = capture_id_;
   const int32_t device = capture_device_index_;
   trace_.Info("%s: init? %d capture id %d device %d capturing? %d rendering? %d", kName,
-              inited_.load(), capture_id, device, capturing_.load(), local_rendering_.load());
+              inited_.load(), capture_id, device, isCapturing(), local_rendering_.load());
   if (ProfileBool("receiveMode", false)) {
     trace_.Info("%s: Receive Only Mode, local renderer turned off.", kName);
     PostEvent(kReceiveOnly);

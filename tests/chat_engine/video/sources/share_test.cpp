@@ -36,6 +36,11 @@ TEST(CaptureControl, ASharedScreenGivesWayToTheCameraAsItWas) {
     SCOPED_TRACE(round);
     EXPECT_EQ(loop.engine->startScreenCapture(false), 0);
     EXPECT_TRUE(sees(1280, 716));
+    if (round == 0) {
+      SimScreen_Set(0, 0, 600, 800, 96);
+      EXPECT_TRUE(sees(600, 800)) << "turned, and not squeezed";
+      SimScreen_Set(0, 0, 1366, 768, 96);
+    }
     for (const int window : windows) {
       loop.engine->setScreenCaptureWindow(window);
       EXPECT_EQ(loop.engine->startScreenCapture(true), 0);
