@@ -119,6 +119,7 @@ TEST(H264RecordExtras, TheDecodersBufferIsDescribed) {
     ASSERT_EQ(coded.size(), 60u);
     double key_removal = 0;
     double last_arrival = 0;
+    double first_shown = 0;
     double delay = 0;
     double offset = 0;
     const double rate = c.rate * 1000 / 64 * 64;  // as far as the stream can tell it
@@ -153,6 +154,10 @@ TEST(H264RecordExtras, TheDecodersBufferIsDescribed) {
       EXPECT_NEAR(times.cpb_final_arrival_time, last_arrival, 1e-4);
       EXPECT_NEAR(times.cpb_removal_time, removed, 1e-4);
       EXPECT_GE(times.dpb_output_time, times.cpb_removal_time - 1e-9);
+      // Pictures are shown as regularly as they were taken.
+      const double shown = times.dpb_output_time - static_cast<double>(picture.out.i_pts) / 15;
+      if (first) first_shown = shown;
+      EXPECT_NEAR(shown, first_shown, 1e-4);
       // What has arrived and isn't taken out yet fits into the buffer.
       if (c.hrd == H264_NAL_HRD_CBR) {
         EXPECT_GE(last_arrival + static_cast<double>(c.buffer) / c.rate, removed - 1e-3);

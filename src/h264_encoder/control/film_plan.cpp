@@ -23,7 +23,7 @@ class FilmPlan {
     return static_cast<double>(fields) * h_.sps.vui.i_num_units_in_tick / h_.sps.vui.i_time_scale;
   }
   double RelativeDuration(const ratecontrol_entry_t& entry) const {
-    return h264_clip_duration(&h_, static_cast<float>(Seconds(entry.i_duration))) / 0.04;
+    return h264_relative_duration(&h_, static_cast<float>(Seconds(entry.i_duration)));
   }
   double InterShare(const ratecontrol_entry_t& entry) const {
     const double intra = std::min(entry.i_count / rc_.nmb, 1.0);

@@ -1,7 +1,6 @@
 #include "h264_encoder/control/passes.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 #include <cstdio>
 #include <filesystem>

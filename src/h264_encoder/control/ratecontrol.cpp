@@ -19,11 +19,7 @@ namespace {
 // Where two views take turns, each picture stands for half the time.
 int Views(const h264_t* h) { return h->param.i_frame_packing == 5 ? 2 : 1; }
 
-float BaseDuration(const h264_t* h) { return 0.04f / static_cast<float>(Views(h)); }
-
-float RelativeDuration(const h264_t* h) {
-  return h264_clip_duration(h, h->fenc->f_duration) / BaseDuration(h);
-}
+float RelativeDuration(const h264_t* h) { return h264_relative_duration(h, h->fenc->f_duration); }
 
 // Since the last picture; what was set in between doesn't count.
 bool BitrateChanged(const h264_ratecontrol_t* rc) {
@@ -357,6 +353,10 @@ int UpdateVbv(h264_t* h, int bits) {
 float h264_clip_duration(const h264_t* h, float seconds) {
   const auto views = static_cast<float>(Views(h));
   return std::clamp(seconds, 0.01f / views, 1.0f / views);
+}
+
+float h264_relative_duration(const h264_t* h, float seconds) {
+  return h264_clip_duration(h, seconds) / (0.04f / static_cast<float>(Views(h)));
 }
 
 float qp2qscale(float qp) { return 0.85f * std::exp2((qp - 12.0f) / 6.0f); }

@@ -88,6 +88,8 @@ struct h264_ratecontrol_t {
 
 // Seconds, within what is believed of a picture.
 float h264_clip_duration(const h264_t* h, float seconds);
+// The same against a picture of an ordinary film.
+float h264_relative_duration(const h264_t* h, float seconds);
 
 float qp2qscale(float qp);
 float qscale2qp(float qscale);
