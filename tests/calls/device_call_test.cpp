@@ -230,14 +230,18 @@ TEST(DeviceCall, ChangesToTheHostsDeviceAndBack) {
     LoopHost host(kPlainProfile, LoopHost::Voice::kNoise);
     ASSERT_EQ(host.engine->InitAudio(&host), 0);
     ASSERT_TRUE(host.Begin());
-    for (int i = 0; i < 3; ++i) {
+    for (int round = 0; round < 3; ++round) {
       for (const bool external : {true, false}) {
         EXPECT_EQ(host.engine->setBoolParameter("che.audio.external_device", external), 0);
         SCOPED_TRACE(external ? "the host's device" : "a device of the machine");
         host.TakeSent();
         const int received = host.heard_frames;
-        for (int wait = 0; wait < 1000 && host.heard_frames <= received + 20; ++wait) Sleep(10);
-        EXPECT_GT(host.TakeSent().size(), 20u);
+        size_t sent = 0;
+        for (int i = 0; i < 1000 && (sent <= 20 || host.heard_frames <= received + 20); ++i) {
+          Sleep(10);
+          sent += host.TakeSent().size();
+        }
+        EXPECT_GT(sent, 20u);
         EXPECT_GT(host.heard_frames, received + 20);
       }
     }

@@ -2,16 +2,18 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+
 #include "system_wrappers/sleep.h"
 #include "system_wrappers/tick_time.h"
 
 namespace OrvanRTC {
 namespace {
 
-int64_t g_now_ms;
+std::atomic<int64_t> g_now_ms;
 
 TEST(ClockTest, DerivesEveryReadingFromTheTicks) {
-  TickTime::SetSource([] { return g_now_ms; });
+  TickTime::SetSource([] { return g_now_ms.load(); });
   const Clock& clock = *Clock::SystemClock();
   for (uint32_t second : {0u, 1u, 4294968u}) {  // the last one is past 32 bits of milliseconds
     g_now_ms = second * int64_t{1000};

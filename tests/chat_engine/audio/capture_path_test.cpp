@@ -1,6 +1,8 @@
 // Recorded blocks on their way to the transport.
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -12,7 +14,7 @@
 namespace OrvanRTC {
 namespace {
 
-int64_t now_ms = 0;
+std::atomic<int64_t> now_ms = 0;
 
 class CapturePathTest : public ::testing::Test,
                         public ChETransport,
@@ -22,20 +24,21 @@ class CapturePathTest : public ::testing::Test,
  protected:
   void SetUp() override {
     SetChatEngineProfile("{}");
-    TickTime::SetSource([] { return now_ms; });
-    engine_.network->RegisterChETransport(this);
-    engine_.base->registerJitterStatisticsCallBack(this);
-    engine_.base->RegisterAudioEngineObserver(this);
-    ASSERT_EQ(engine_.base->Init(), 0);
+    TickTime::SetSource([] { return now_ms.load(); });
+    engine_->network->RegisterChETransport(this);
+    engine_->base->registerJitterStatisticsCallBack(this);
+    engine_->base->RegisterAudioEngineObserver(this);
+    ASSERT_EQ(engine_->base->Init(), 0);
   }
   void TearDown() override {
     SetAudioFrameObserver(nullptr);
+    engine_.reset();
     TickTime::SetSource(nullptr);
   }
   void SendL16() {
     CodecInst codec;
-    ASSERT_EQ(engine_.codec->GetCodec(1, &codec), 0);
-    ASSERT_EQ(engine_.codec->SetSendCodec(codec), 0);
+    ASSERT_EQ(engine_->codec->GetCodec(1, &codec), 0);
+    ASSERT_EQ(engine_->codec->SetSendCodec(codec), 0);
   }
 
   // The bytes of the packet that a block of a tone leads to; 0 for none.
@@ -44,9 +47,9 @@ class CapturePathTest : public ::testing::Test,
     std::vector<int16_t> samples(size_t{samples_per_channel} * channels);
     for (size_t i = 0; i < samples.size(); ++i) samples[i] = i / channels % 40 < 20 ? 9000 : -9000;
     uint32_t mic_level = 0;
-    engine_.impl->OnRecordedData(samples.data(), samples_per_channel,
-                                 static_cast<uint8_t>(2 * channels), channels, rate, 0, 0, 100,
-                                 false, mic_level);
+    engine_->impl->OnRecordedData(samples.data(), samples_per_channel,
+                                  static_cast<uint8_t>(2 * channels), channels, rate, 0, 0, 100,
+                                  false, mic_level);
     EXPECT_LE(mic_level, 255u);
     return sent_.size();
   }
@@ -73,7 +76,7 @@ class CapturePathTest : public ::testing::Test,
   void OnEvent(int32_t, int32_t) override {}
   void OnRouteChange(int32_t) override {}
 
-  WholeEngine engine_;
+  std::optional<WholeEngine> engine_{std::in_place};
   std::vector<uint8_t> sent_;
   int level_reports_ = 0;
   std::string errors_;
@@ -99,10 +102,10 @@ TEST_F(CapturePathTest, SendsWhatItCanConvert) {
 
 TEST_F(CapturePathTest, ReportsLevelsAndADeviceThatRunsWild) {
   SendL16();
-  engine_.base->SetVolumeReportEnable(200, 3);
+  engine_->base->SetVolumeReportEnable(200, 3);
   for (int block = 0; block < 100; ++block) Record(16000, 1, 160);
   EXPECT_EQ(level_reports_, 5);
-  engine_.base->SuppressCaptureLevelReport(true);
+  engine_->base->SuppressCaptureLevelReport(true);
   for (int block = 100; block < 600; ++block) {
     now_ms += 10;
     Record(16000, 1, 160);

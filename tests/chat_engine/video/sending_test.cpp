@@ -18,7 +18,7 @@ class VideoSending : public ::testing::Test, public HostVideoTransport {
     loop_->engine->setHostVideoTransport(this);
     ASSERT_EQ(loop_->engine->init(), 0);
   }
-  ~VideoSending() override {
+  void TearDown() override {
     if (loop_) loop_->engine->setHostVideoTransport(nullptr);
   }
 

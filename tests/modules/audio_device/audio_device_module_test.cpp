@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <functional>
 #include <string>
 #include <vector>
@@ -85,7 +86,7 @@ class Observer : public AudioDeviceObserver {
   std::function<void()> during_change = [] {};
 };
 
-int64_t g_now_ms;
+std::atomic<int64_t> g_now_ms;
 
 class AudioDeviceModuleTest : public ::testing::Test {
  protected:
@@ -122,7 +123,7 @@ TEST(CreateAudioDeviceModuleTest, KnowsItsLayers) {
 TEST_F(AudioDeviceModuleTest, ReportsFlagsOnceASecond) {
   // The module was made at real time; far from it every interval has passed.
   g_now_ms = TickTime::NowMs() + 1000000;
-  TickTime::SetSource([] { return g_now_ms; });
+  TickTime::SetSource([] { return g_now_ms.load(); });
   Observer observer;
   device_->recording_error = true;
   module_->Process();

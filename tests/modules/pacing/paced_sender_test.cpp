@@ -1,19 +1,21 @@
 // Budgets, priorities and padding of the pacer.
 #include <gtest/gtest.h>
 
+#include <atomic>
+
 #include "modules/pacing/paced_sender.h"
 #include "system_wrappers/tick_time.h"
 
 namespace OrvanRTC {
 namespace {
 
-int64_t now_ms;
+std::atomic<int64_t> now_ms;
 
 class Pacing : public testing::Test, protected PacedSenderCallback {
  protected:
   Pacing() {
     now_ms = 1000;
-    TickTime::SetSource([] { return now_ms; });
+    TickTime::SetSource([] { return now_ms.load(); });
     pacer.emplace(static_cast<PacedSenderCallback*>(this), 1000, 1.5f);
   }
   ~Pacing() override { TickTime::SetSource(nullptr); }

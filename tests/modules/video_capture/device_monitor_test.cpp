@@ -30,7 +30,7 @@ class DeviceMonitorTest : public testing::Test,
     SimDesktop_Reset();
     window_ = SimWindow_Open("Host", 0, 0, 320, 240);
   }
-  ~DeviceMonitorTest() override {
+  void TearDown() override {
     monitor_.reset();
     SimCamera_Reset();
     SimDesktop_Reset();

@@ -1,6 +1,7 @@
 // When the frames of a stream are drawn, on a clock that the test moves.
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <memory>
 #include <vector>
 
@@ -11,13 +12,13 @@
 namespace OrvanRTC {
 namespace {
 
-int64_t now_ms;
+std::atomic<int64_t> now_ms;
 
 class RenderFramesTest : public testing::Test {
  protected:
   void SetUp() override {
     now_ms = 5000000;
-    TickTime::SetSource([] { return now_ms; });
+    TickTime::SetSource([] { return now_ms.load(); });
   }
   void TearDown() override { TickTime::SetSource(nullptr); }
 
@@ -26,7 +27,7 @@ class RenderFramesTest : public testing::Test {
     I420VideoFrame frame;
     frame.AllocateEmpty(16, 16, 16, 8, 8);
     frame.SetTimestamp(static_cast<uint32_t>(first_timestamp_ + 90 * taken_ms));
-    frame.SetRenderTimeMs(render_time_ms ? render_time_ms : now_ms);
+    frame.SetRenderTimeMs(render_time_ms ? render_time_ms : now_ms.load());
     return frames_->AddFrame(frame);
   }
   // When the drawn picture was taken; -1 when there is none to draw.

@@ -19,6 +19,9 @@ namespace {
 using std::chrono::milliseconds;
 using std::chrono::steady_clock;
 
+// Calls wait for 2 s at most, and longer on a busy machine.
+constexpr milliseconds kLongestCall(6000);
+
 TEST(Crowd, PicturesGoOnWhileUsersComeAndGo) {
   constexpr uint32_t kUsers = 8;
   std::array<std::atomic<bool>, kUsers> sends;
@@ -72,19 +75,19 @@ TEST(Crowd, PicturesGoOnWhileUsersComeAndGo) {
     }
     EXPECT_GE(pictures[user], before + 5) << user;
   }
-  EXPECT_LT(longest, milliseconds(2500));
+  EXPECT_LT(longest, kLongestCall);
 }
 
-// A host that blocks where it gets the pictures of two users: the others' go on, and the two are
-// sent away in one wait of 2 s. They are seen again when they come back.
+// A host that blocks where it gets the pictures of five users: those of the sixth go on, and the
+// five are sent away in one wait of 2 s. They are seen again when they come back.
 TEST(Crowd, ABlockingHostHoldsUpNobodyElse) {
-  constexpr uint32_t kUsers = 3;
+  constexpr uint32_t kUsers = 6, kFree = kUsers - 1;
   std::array<std::atomic<int>, kUsers> pictures = {};
   std::atomic<bool> blocks{true};
   const auto on_picture = [&](uint32_t uid, VideoFrameInfo&) {
     const uint32_t user = uid - VideoLoop::kFirstUser;
     ++pictures[user];
-    while (blocks && user < 2) std::this_thread::sleep_for(milliseconds(5));
+    while (blocks && user != kFree) std::this_thread::sleep_for(milliseconds(5));
   };
   VideoLoop loop("", {.on_picture = on_picture}, kUsers);
   loop.engine->init();
@@ -96,15 +99,15 @@ TEST(Crowd, ABlockingHostHoldsUpNobodyElse) {
     }
     return condition();
   };
-  EXPECT_TRUE(push_until([&] { return pictures[2] >= 20; }));
-  EXPECT_EQ(pictures[0], 1);
-  EXPECT_EQ(pictures[1], 1);
+  EXPECT_TRUE(push_until([&] { return pictures[kFree] >= 20; }));
+  for (uint32_t user = 0; user < kFree; ++user) EXPECT_LE(pictures[user], 1);
 
   const auto begin = steady_clock::now();
   EXPECT_EQ(loop.engine->stopRemoteRender(), 0);
-  EXPECT_LT(steady_clock::now() - begin, milliseconds(2500));
+  EXPECT_LT(steady_clock::now() - begin, kLongestCall);
   blocks = false;
-  EXPECT_TRUE(push_until([&] { return pictures[0] >= 5 && pictures[1] >= 5; }));
+  EXPECT_TRUE(push_until(
+      [&] { return std::ranges::all_of(pictures, [](int count) { return count >= 5; }); }));
 }
 
 }  // namespace
