@@ -198,8 +198,8 @@ void ListSumsOfPlanes(KernelSubject& subject) {
           const int delta = run.Number(8, 40);
           const auto* const dc = run.Random<int32_t>(4, 0, 16320, 16);
           const auto* const sums = run.Random<uint16_t>(width + delta + 15, 0, 16320);
-          run.Call(ads, dc, sums, delta, run.Random<uint16_t>(width + 7),
-                   run.Room<int16_t>(width), width, run.Number(-100, 65535));
+          run.Call(ads, dc, sums, delta, run.Random<uint16_t>(width + 7), run.Room<int16_t>(width),
+                   width, run.Number(-100, 65535));
         });
   }
 }
