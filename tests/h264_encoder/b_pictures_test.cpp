@@ -109,6 +109,22 @@ TEST(H264BPictures, AreTheSameBytesOnEveryProcessorAndThread) {
   }
 }
 
+// Even if a caller wants two in a row as references: a decoder holds back no more than it was told.
+TEST(H264BPictures, MayBeWantedAsReferences) {
+  H264RecordTrial trial = {.param = Record(), .film = Drawn("pan"), .pictures = kPictures};
+  trial.param.i_bframe = 4;
+  trial.param.i_bframe_pyramid = H264_B_PYRAMID_NORMAL;
+  trial.param.i_frame_reference = 6;
+  int next = 0;
+  trial.prepare = [&next](h264_picture_t* picture) {
+    const int place = next++ % 5;
+    if (place == 2 || place == 3) picture->i_type = H264_TYPE_BREF;
+  };
+  const H264RecordVerdict verdict = JudgeRecord(trial);
+  EXPECT_EQ(verdict.Faults(kPictures), "");
+  EXPECT_TRUE(verdict.types.contains(H264_TYPE_BREF));
+}
+
 TEST(H264BPictures, AreCoarserThanTheirReferences) {
   h264_param_t param = Record();
   param.rc.i_rc_method = H264_RC_CQP;

@@ -99,10 +99,13 @@ int SettleTypes(h264_t* h) {
   const h264_param_t& param = h->param;
   const h264_lookahead_t* const lookahead = h->lookahead;
   int bframes = 0;
+  // A B picture waits for one that others refer to behind it: a decoder holds back no more.
+  bool any_waits = false;
+  bool one_behind = false;
   for (int brefs = 0;; ++bframes) {
     h264_frame_t* const frame = lookahead->next[bframes];
     int32_t& type = frame->i_type;
-    if (type == H264_TYPE_BREF && !MayBeReferred(param, brefs)) type = H264_TYPE_B;
+    if (type == H264_TYPE_BREF && (one_behind || !MayBeReferred(param, brefs))) type = H264_TYPE_B;
     ApplyInterval(h, frame, bframes);
     if (type == H264_TYPE_IDR && bframes > 0) {
       // Nothing refers across it: the group ends before, and it waits for the next one.
@@ -117,6 +120,8 @@ int SettleTypes(h264_t* h) {
     }
     if (type == H264_TYPE_AUTO) type = H264_TYPE_B;
     brefs += type == H264_TYPE_BREF;
+    one_behind |= any_waits && type == H264_TYPE_BREF;
+    any_waits |= type == H264_TYPE_B;
   }
   h264_frame_t* const* const next = lookahead->next;
   const auto is_reference = [](const h264_frame_t* frame) {
