@@ -77,10 +77,10 @@ TEST(SendDecisions, AfterAFullLinkTheRateFeelsItsWay) {
   user.LeaveWithoutReport(300);
   user.Report(100, 0, 60);
   user.CheckBandwidth();
-  EXPECT_EQ(user.manager.GetMaxVideoBandwidth(), 100);
+  EXPECT_EQ(user.manager.GetMaxVideoBandwidth(), 111) << "the video's share is what arrived";
   user.Report(100, 0, 0);
   for (int i = 0; i < 3; ++i) user.CheckBandwidth();
-  EXPECT_LT(user.manager.GetMaxVideoBandwidth(), 115) << "the link is hardly any wider";
+  EXPECT_LT(user.manager.GetMaxVideoBandwidth(), 125) << "the link is hardly any wider";
   for (int i = 0; i < 7; ++i) user.CheckBandwidth();
   EXPECT_GT(user.manager.GetMaxVideoBandwidth(), 500) << "it has opened";
 }
@@ -136,7 +136,7 @@ TEST(SendDecisions, TheRateFollowsTheReports) {
          user.manager.SetMaxVideoBitrate(2000);
          user.manager.SetMaxVideoBandwidth(640);
        },
-       kLargePicture, 100},
+       kLargePicture, 111},
       {"long round trip and a long queue: what the user receives",
        [](User& user) {
          user.CheckBandwidth();

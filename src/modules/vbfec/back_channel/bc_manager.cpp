@@ -169,7 +169,7 @@ void BcManager::State::OnNetworkStatistics(std::span<const uint8_t> payload) {
   CheckTag(reader.Read8(), kPacketLossBurst, "kPacketLossBurst");
   reader.Skip(3);  // lengths of loss bursts
   CheckTag(reader.Read8(), kBandwidthIndicate, "kBandwidthIndicate");
-  reader.Skip(4);  // the last second's delay indicator
+  report.delay_percent = reader.Read32() - kSignOffset;
   report.accumulated_ms = kSignOffset - reader.Read32();
 
   std::lock_guard guard(lock_);

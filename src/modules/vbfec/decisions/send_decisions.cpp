@@ -16,7 +16,9 @@ namespace {
 constexpr int32_t kVideoShare = 900;
 constexpr int32_t kHighestRate = INT32_MAX / kVideoShare;
 constexpr int64_t kLateReportMs = 150;
-constexpr int64_t kClearlyQueuedMs = 50;  // beyond what jitter does
+// Beyond what jitter does.
+constexpr int64_t kClearlyQueuedMs = 50;
+constexpr int64_t kQueueGrowsPercent = -10;
 
 // Small pictures need no more than this, however wide the link.
 struct SizeLimit {
@@ -47,6 +49,7 @@ void SendDecisions::OnNetworkReport(const NetworkReport& report) {
       SaturateToInt32(std::max<int64_t>(int64_t{report.bandwidth_kbps} + reserved_bps_ / 1000, 0));
   smoothed_loss_ = report.loss >= smoothed_loss_ ? (5 * smoothed_loss_ + 3 * report.loss) / 8
                                                  : (7 * smoothed_loss_ + report.loss) / 8;
+  delay_percent_ = report.delay_percent;
   accumulated_ms_ = report.accumulated_ms;
   accumulated_base_ms_ = std::min(accumulated_base_ms_, accumulated_ms_);
 }
@@ -122,9 +125,10 @@ void SendDecisions::FollowDelay() {
   const int32_t minimum = round_trip_.Minimum();
   const int64_t queued_ms = accumulated_ms_ - accumulated_base_ms_;
   int64_t rate = max_video_bandwidth_;
-  if (std::exchange(reports_were_late_, false) && queued_ms > kClearlyQueuedMs) {
+  const bool is_queued = queued_ms > kClearlyQueuedMs || delay_percent_ < kQueueGrowsPercent;
+  if (std::exchange(reports_were_late_, false) && is_queued) {
     // The averages know nothing of it yet: they follow whole frames, and few of those get through.
-    rate = std::min<int64_t>(rate, bandwidth_);
+    rate = std::min(rate, int64_t{bandwidth_} * 1000 / kVideoShare);
     calm_checks_ = 0;
   } else if (round_trip_.Current() < minimum + 110) {
     if (queued_ms <= 19) {

@@ -14,6 +14,7 @@ namespace OrvanRTC {
 struct NetworkReport {
   uint32_t bandwidth_kbps = 0;
   double loss = 0;             // 0 to 2
+  int64_t delay_percent = 0;   // of the time measured; negative while packets take ever longer
   int64_t accumulated_ms = 0;  // delay that has built up; grows with a queue on the link
 };
 
@@ -69,6 +70,7 @@ class SendDecisions {
 
   int32_t bandwidth_ = 0;
   double smoothed_loss_ = 0;
+  int64_t delay_percent_ = 0;
   int64_t accumulated_ms_ = 0;
   int64_t accumulated_base_ms_ = 0;  // its calm state
   RoundTripDelay round_trip_;

@@ -1,6 +1,7 @@
 #include "modules/vbfec/decoder/bandwidth_window.h"
 
-#include <cstdlib>
+#include <algorithm>
+#include <utility>
 
 #include "common/numbers.h"
 #include "common/wrapping.h"
@@ -12,7 +13,8 @@ constexpr uint32_t kTicksPerMs = 90;
 constexpr uint32_t kWindowTicks = 1000 * kTicksPerMs;
 // The sender must learn soon that the link has become narrow.
 constexpr uint32_t kShortWindowTicks = 250 * kTicksPerMs;
-constexpr uint32_t kGrownQueueTicks = 100 * kTicksPerMs;
+constexpr int32_t kGrownQueueTicks = 150 * kTicksPerMs;
+constexpr int32_t kNoQueueTicks = 30 * kTicksPerMs;
 constexpr uint16_t kWindowPackets = 90;
 
 }  // namespace
@@ -61,8 +63,12 @@ std::optional<BandwidthFigures> BandwidthWindow::OnPacket(int64_t now_ms,
       first_timestamps_.Add(packet.timestamp);
       ssrc_ = packet.ssrc;
       has_stream_ = true;
+      quickest_ = arrival - packet.timestamp;
     }
     running_ = true;
+    quickest_before_ = std::exchange(quickest_, arrival - packet.timestamp);
+    unqueued_arrival_ = arrival;
+    unqueued_bytes_ = 0;
     first_arrival_ = arrival;
     first_timestamp_ = last_timestamp_ = packet.timestamp;
     first_sequence_number_ = last_sequence_number_ = packet.sequence_number;
@@ -74,13 +80,23 @@ std::optional<BandwidthFigures> BandwidthWindow::OnPacket(int64_t now_ms,
   const uint32_t arrival_span = arrival - first_arrival_;
   const uint32_t media_span = last_timestamp_ - first_timestamp_;
   const auto packets = static_cast<uint16_t>(last_sequence_number_ - first_sequence_number_);
-  const bool queue_grows =
-      arrival_span > kShortWindowTicks && arrival_span > media_span + kGrownQueueTicks;
+  const uint32_t took = arrival - last_timestamp_;  // overtaken packets don't count
+  if (TimestampDifference(took, quickest_) < 0) quickest_ = took;
+  const int32_t queued =
+      std::max(TimestampDifference(took, quickest_), TimestampDifference(took, quickest_before_));
+  if (queued <= kNoQueueTicks) {
+    unqueued_arrival_ = arrival;
+    unqueued_bytes_ = received_bytes_;
+  }
+  const bool queue_grows = arrival_span > kShortWindowTicks && queued > kGrownQueueTicks;
   if (arrival_span < kWindowTicks && packets < kWindowPackets && !queue_grows) return {};
   if (media_span == 0 || arrival_span < kTicksPerMs) return {};  // a burst: nothing to divide by
 
   const int64_t faster = static_cast<int64_t>(media_span) - arrival_span;
-  const int64_t bits_per_s = received_bytes_ * 8000 / (arrival_span / kTicksPerMs);
+  // What a queue lets through says how wide the link is now.
+  const int64_t bytes = queue_grows ? received_bytes_ - unqueued_bytes_ : received_bytes_;
+  const uint32_t span = queue_grows ? arrival - unqueued_arrival_ : arrival_span;
+  const int64_t bits_per_s = bytes * 8000 / std::max(span / kTicksPerMs, 1u);
   const uint32_t media_time = latest_timestamps_.Average() - first_timestamps_.Average();
   const uint32_t arrival_time = latest_arrivals_.Average() - first_arrivals_.Average();
   running_ = false;

@@ -87,10 +87,13 @@ std::optional<H264CallControl::Decision> H264CallControl::Decide(const CodedPict
     }
   }
 
+  if (flow_.MustWait(static_cast<uint32_t>(now_ms))) {
+    if (key_frame) receivers_->RequestIntra(2);  // later
+    return std::nullopt;
+  }
   if (key_frame) {
     return Decision{true, std::min(main_kbps_, kUnconfirmedKbps), 0, kUnconfirmedFecLevel};
   }
-  if (flow_.MustWait(static_cast<uint32_t>(now_ms))) return std::nullopt;
   return Decision{false, flow_.LimitRate(main_kbps_), total_kbps_, fec_level_};
 }
 

@@ -126,7 +126,10 @@ VP8FrameControl::Decision VP8FrameControl::Decide(uint32_t now_ms, bool key_fram
     }
   }
 
-  if (!key_frame && flow_.MustWait(now_ms)) return decision;
+  if (flow_.MustWait(now_ms)) {
+    if (key_frame) receivers_.RequestIntra(2);  // later
+    return decision;
+  }
 
   record_.adaptive_length = flow_.LimitChain(adaptive_length_);
   record_.target_bitrate = flow_.LimitRate(static_cast<int32_t>(*target_kbps));

@@ -359,6 +359,7 @@ TEST_F(AVEncoderTest, ReopensForAnotherSizeOfTheLadder) {
   EXPECT_EQ(Send(), "delta 4");
   EXPECT_EQ(Send(), "delta 5");
   EXPECT_EQ(asked_, "424x240 424x240 424x240 ") << "pictures of the old size are on the way";
+  receiver_.Report(4, "11");
 
   SetPicture(320, 180);
   EXPECT_EQ(Send(), "-1");
@@ -372,7 +373,7 @@ TEST_F(AVEncoderTest, ReopensForAnotherSizeOfTheLadder) {
   EXPECT_TRUE(Send().ends_with(" 6")) << "numbers go on";
   EXPECT_EQ(h264.TakeCalls(),
             "open 424x240, 1027=311, 1028=322, 1024=5, 1026=33, 1025=44, 258=6, 261=1, 512=521, "
-            "515=0, 782=1, 258=1, confirmed, 260=1, 512=128, 262=0, encode");
+            "515=0, 782=1, 258=1, confirmed 4 5, 260=1, 512=128, 262=0, encode");
   EXPECT_EQ(h264.opened.back().i_carried_word, 55);
   EXPECT_EQ(h264.opened.back().f_max_fps, 10);
   EXPECT_TRUE(asked_.ends_with("640x360 "));

@@ -214,6 +214,7 @@ TEST_F(VP8EncoderImplTest, ConfirmationsAndReportsRunTheCall) {
   receiver_.AskForKeyFrame();
   EXPECT_EQ(Send(100), "key 34");
   EXPECT_EQ(Send(100), "delta 35") << "whoever asks still follows";
+  receiver_.Report(33, "11");
   encoder_.SetEncoderMode(1);
   EXPECT_EQ(Send(100), "key 36");
   receiver_.Report(35, "1");
