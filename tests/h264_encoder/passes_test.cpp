@@ -103,6 +103,13 @@ TEST_F(H264Passes, TheSecondRepeatsTypesAndMeetsTheRate) {
          p->i_bframe_pyramid = 2;
        }},
       {"no B pictures", [](h264_param_t* p) { p->i_bframe = 0; }},
+      {"a tree without anything to look at", [](h264_param_t* p) { p->rc.b_mb_tree = 1; }},
+      {"pictures that nobody refers to",
+       [](h264_param_t* p) {
+         p->i_usage = kH264UsageBroadcast;
+         p->rc.b_mb_tree = 1;
+         p->rc.i_lookahead = 20;
+       }},
   };
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.name);
@@ -226,7 +233,8 @@ TEST_F(H264Passes, WhatMakesNoSenseIsRefused) {
   EXPECT_FALSE(Opens([](h264_param_t* p) { p->rc.i_rc_method = H264_RC_CRF; }));
   EXPECT_FALSE(Opens([](h264_param_t* p) { p->rc.i_bitrate = 1; }));
   EXPECT_FALSE(Opens([](h264_param_t* p) { p->i_frame_total = kPictures + 1; }));
-  EXPECT_FALSE(Opens([](h264_param_t* p) { p->rc.b_mb_tree = 1; }));  // There are no offsets.
+  EXPECT_FALSE(
+      Opens([](h264_param_t* p) { p->rc.b_mb_tree = p->rc.i_lookahead = 1; }));  // No file.
 }
 
 // A single record, and types in an order that no encoder would choose.

@@ -317,7 +317,8 @@ int h264_passes_picture(h264_t* h) {
   if (!passes.statistics.IsOpen()) return 0;
   const std::string record = h264_statistics_record(h, h->param.rc.b_stat_read ? entry : nullptr);
   if (!passes.statistics.Write(record.data(), record.size())) return -1;
-  if (!passes.tree.IsOpen() || !h->fenc->b_kept_as_ref) return 0;
+  // As the notes tell references: by the type alone.
+  if (!passes.tree.IsOpen() || h->fenc->i_type == H264_TYPE_B) return 0;
   const std::vector<uint8_t> offsets = h264_tree_record(h);
   return passes.tree.Write(offsets.data(), offsets.size()) ? 0 : -1;
 }

@@ -129,7 +129,7 @@ void CorrectRate(h264_param_t* param) {
 }
 
 // How far it may look ahead, and what it does with it. After the frame rate is settled.
-void CorrectLookahead(h264_param_t* param) {
+void CorrectLookahead(h264_param_t* param, bool b_open) {
   h264_param_rc_t* const rc = &param->rc;
   // More than a whole buffer, or what lies behind a key picture, says nothing.
   const double fps = static_cast<double>(param->i_fps_num) / param->i_fps_den;
@@ -139,12 +139,10 @@ void CorrectLookahead(h264_param_t* param) {
   Clamp(&rc->i_lookahead, 0, static_cast<int>(std::min<double>(most, H264_LOOKAHEAD_MAX)));
   if (param->i_keyint_max == 1 || rc->f_qcompress == 1.0f) rc->b_mb_tree = 0;
   // The first pass has looked ahead.
-  if (rc->b_stat_read) {
-    rc->i_lookahead = 0;
-  } else if (rc->i_lookahead == 0 && !param->b_intra_refresh &&
-             param->i_keyint_max < H264_KEYINT_INFINITE) {
+  const bool ahead = rc->i_lookahead > 0 || (rc->b_stat_read && !b_open);
+  if (!ahead && !param->b_intra_refresh && param->i_keyint_max < H264_KEYINT_INFINITE)
     rc->b_mb_tree = 0;
-  }
+  if (rc->b_stat_read) rc->i_lookahead = 0;
   Clamp(&rc->i_aq_mode, int32_t{H264_AQ_NONE}, int32_t{H264_AQ_AUTOVARIANCE_BIASED});
   Clamp(&rc->f_aq_strength, 0.0f, 3.0f);
   if (rc->f_aq_strength == 0.0f) rc->i_aq_mode = H264_AQ_NONE;
@@ -339,7 +337,7 @@ int h264_validate_parameters(h264_t* h, int b_open) {
     param.i_timebase_den = param.i_fps_num;
   }
 
-  CorrectLookahead(&param);
+  CorrectLookahead(&param, b_open);
 
   Clamp(&param.i_slice_max_size, 0, 1 << 28);
   Clamp(&param.i_slice_max_mbs, 0, 1 << 28);
