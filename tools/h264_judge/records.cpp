@@ -228,6 +228,12 @@ const std::vector<H264Record>& H264Records() {
          p->analyse.i_subpel_refine = 9;
          p->analyse.b_psy = 0;
        }},
+      {"intra columns, as coarse as can be",
+       [](h264_param_t* p) {
+         p->b_intra_refresh = 1;
+         p->rc.i_qp_constant = 51;
+         p->rc.f_ip_factor = 0;
+       }},
       {"a described buffer, kept full",
        [](h264_param_t* p) {
          p->i_nal_hrd = H264_NAL_HRD_CBR;

@@ -302,7 +302,7 @@ void AnalyseRenewed(h264_t* h, h264_mb_analysis_t* a) {
   }
   a->b_fast_intra = false;
   const int finer = static_cast<int>(h->rc->ip_offset + 0.5);
-  SetQp(h, a, std::max(a->i_qp - finer, h->param.rc.i_qp_min));
+  SetQp(h, a, std::clamp(a->i_qp - finer, h->param.rc.i_qp_min, h->param.rc.i_qp_max));
   AnalyseI(h, a);
 }
 

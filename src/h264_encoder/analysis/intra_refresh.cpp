@@ -53,8 +53,9 @@ int h264_refresh_cost(const h264_t* h, int distance) {
   for (int y = 0; y < h->mb.i_mb_height; ++y) {
     for (int x = fdec->i_pir_start_col; x <= fdec->i_pir_end_col; ++x) {
       const int mb = x + y * h->mb.i_mb_stride;
-      const int inter = fenc->lowres_costs[distance][0][mb] & ((1 << kCostBits) - 1);
-      const int more = ((fenc->i_intra_cost[mb] * finer + 128) >> 8) - inter;
+      constexpr int kMost = (1 << kCostBits) - 1;
+      const int inter = fenc->lowres_costs[distance][0][mb] & kMost;
+      const int more = std::min((fenc->i_intra_cost[mb] * finer + 128) >> 8, kMost) - inter;
       const int weighted = (more * fenc->i_inv_qscale_factor[mb] + 128) >> 8;
       fdec->i_row_satd[y] += weighted;
       sum += weighted;

@@ -90,8 +90,8 @@ void CorrectRate(h264_param_t* param) {
   if (rc->i_rc_method != H264_RC_ABR) rc->i_bitrate = 0;
   if (rc->i_rc_method == H264_RC_CRF) rc->i_qp_constant = static_cast<int>(rc->f_rf_constant);
   Clamp(&rc->i_qp_constant, 0, QP_MAX);
-  rc->f_ip_factor = std::max(rc->f_ip_factor, 0.01f);
-  rc->f_pb_factor = std::max(rc->f_pb_factor, 0.01f);
+  Clamp(&rc->f_ip_factor, 0.01f, 100.0f);  // 40 quantisers either way
+  Clamp(&rc->f_pb_factor, 0.01f, 100.0f);
   if (rc->i_rc_method == H264_RC_CQP) {
     // All three kinds of pictures fit between the limits, and no macroblock differs.
     const bool zones = param->rc.i_zones > 0 || param->rc.psz_zones;
