@@ -23,15 +23,9 @@
 namespace OrvanRTC {
 namespace {
 
-using Clock = std::chrono::steady_clock;
-
 constexpr char kProfile[] = R"({"audioEngine":{"applicationMode":1,"codec":"L16"}})";
 constexpr char kPlainProfile[] = R"({"audioEngine":{"applicationMode":1,"codec":"L16",
     "aecOn":false,"nsOn":false,"agcOn":false}})";
-
-int64_t MsSince(Clock::time_point begin) {
-  return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - begin).count();
-}
 
 // An engine on simulated devices that hears itself as user 2.
 class DeviceHost final : public HostAudioTransport,

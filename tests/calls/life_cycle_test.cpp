@@ -237,7 +237,7 @@ void DoEverythingAtOnce(double seconds) {
   caller.audio()->setMuteStatus(false);
   ASSERT_TRUE(caller.Start());
   const int packets = caller.packets_sent;
-  room.Run(1);
+  for (int i = 0; i < 10 && caller.packets_sent <= packets + 10; ++i) room.Run(1);
   EXPECT_GT(caller.packets_sent, packets + 10);
   EXPECT_TRUE(pictures.GoOn());
 }

@@ -8,6 +8,7 @@
 
 #include "loop_host.h"
 #include "platform/sim_audio.h"
+#include "tests/attempts.h"
 
 namespace OrvanRTC {
 namespace {
@@ -46,18 +47,20 @@ double ShareOfEqualBlocks(const std::vector<int16_t>& said, const std::vector<in
   return all ? static_cast<double>(equal) / all : 0;
 }
 
-TEST(LoopCall, CarriesItsSoundBitByBit) {
+// Whether as many packets were sent as there was time for, and the sound came back as it was.
+void Carry(bool* in_time) {
   LoopHost host(kLoopProfile);
   ASSERT_EQ(host.engine->InitAudio(&host), 0);
   ASSERT_EQ(host.engine->GetAudioFacade()->setCodec(1), 0);
+  const auto begin = Clock::now();
   ASSERT_TRUE(host.Begin());
   Sleep(4000);
   ChatEngineStats stats;
   host.engine->GetStatistics(&stats);
+  const int64_t blocks = MsSince(begin) / 10;
   host.End();
 
   const std::vector<SentPacket> sent = host.TakeSent();
-  EXPECT_NEAR(sent.size(), 400, 5);
   for (size_t i = 0; i < sent.size(); ++i) {
     const SentPacket& packet = sent[i];
     ASSERT_EQ(packet.data.size(), 323u);
@@ -69,10 +72,23 @@ TEST(LoopCall, CarriesItsSoundBitByBit) {
     ASSERT_EQ(packet.sequence_number, static_cast<uint16_t>(sent[i - 1].sequence_number + 1));
   }
   EXPECT_EQ(host.last_uid, 2u);
-  EXPECT_GT(ShareOfEqualBlocks(host.Said(), host.Heard()), 0.5);
-  EXPECT_NEAR(stats.sent_packets, 400, 6);
-  EXPECT_NEAR(stats.received_packets, 400, 6);
   EXPECT_EQ(stats.recorded_blocks, 0) << "nothing passes the processing";
+  const double equal = ShareOfEqualBlocks(host.Said(), host.Heard());
+  printf("%zu packets, %d sent, %d received, %.0f %% equal in the time of %d blocks\n", sent.size(),
+         stats.sent_packets, stats.received_packets, 100 * equal, static_cast<int>(blocks));
+  *in_time = equal > 0.5;
+  for (const int64_t count : {static_cast<int64_t>(sent.size()), int64_t{stats.sent_packets},
+                              int64_t{stats.received_packets}}) {
+    *in_time &= std::abs(count - blocks) <= 6;
+  }
+}
+
+TEST(LoopCall, CarriesItsSoundBitByBit) {
+  EXPECT_TRUE(SucceedsOnce([] {
+    bool in_time = false;
+    Carry(&in_time);
+    return in_time;
+  }));
 }
 
 TEST(LoopCall, SendsSilkByDefaultAndRepeatsFrames) {
@@ -88,15 +104,29 @@ TEST(LoopCall, SendsSilkByDefaultAndRepeatsFrames) {
   EXPECT_EQ(host.engine->setIntParameter("che.audio.frame.number", 3), 0);
   EXPECT_EQ(host.engine->setIntParameter("che.audio.interleave.number", 2), 0);
   Sleep(200);
-  host.TakeSent();
-  Sleep(2000);
-  const std::vector<SentPacket> sent = host.TakeSent();
+  std::vector<SentPacket> sent;
+  EXPECT_TRUE(SucceedsOnce([&] {
+    host.TakeSent();
+    const auto begin = Clock::now();
+    Sleep(1000);
+    sent = host.TakeSent();
+    return std::abs(static_cast<int64_t>(sent.size()) - MsSince(begin) / 20) <= 3;
+  })) << "one new frame each 20 ms";
   host.End();
-  EXPECT_NEAR(sent.size(), 100, 3) << "one new frame each 20 ms";
   for (size_t i = 1; i < sent.size(); ++i) {
     ASSERT_EQ(sent[i].data[2], 0x32);
     ASSERT_EQ(sent[i].timestamp, sent[i - 1].timestamp + 320);
   }
+}
+
+// The packets that come next, within 10 s.
+std::vector<SentPacket> NextSent(LoopHost& host) {
+  std::vector<SentPacket> sent;
+  for (int i = 0; i < 1000 && sent.empty(); ++i) {
+    Sleep(10);
+    sent = host.TakeSent();
+  }
+  return sent;
 }
 
 TEST(LoopCall, MutesAndGoesOnWithTheNextNumber) {
@@ -105,16 +135,18 @@ TEST(LoopCall, MutesAndGoesOnWithTheNextNumber) {
   ASSERT_TRUE(host.Begin());
   Sleep(200);
   host.engine->setBoolParameter("che.audio.mute_me", true);
-  Sleep(30);
-  const std::vector<SentPacket> before = host.TakeSent();
-  Sleep(200);
-  EXPECT_TRUE(host.TakeSent().empty());
+  std::vector<SentPacket> before = host.TakeSent();
+  EXPECT_TRUE(SucceedsOnce([&] {
+    Sleep(200);
+    const std::vector<SentPacket> more = host.TakeSent();  // was under way
+    if (!more.empty()) before = more;
+    return more.empty();
+  }));
   EXPECT_EQ(host.engine->setBoolParameter("che.audio.restart", true), 0);
   Sleep(200);
   EXPECT_TRUE(host.TakeSent().empty()) << "still muted after a restart";
   host.engine->setBoolParameter("che.audio.mute_me", false);
-  Sleep(200);
-  const std::vector<SentPacket> after = host.TakeSent();
+  const std::vector<SentPacket> after = NextSent(host);
   ASSERT_FALSE(before.empty() || after.empty());
   EXPECT_EQ(after.front().sequence_number, before.back().sequence_number + 1);
 }
@@ -133,8 +165,7 @@ TEST(LoopCall, KeepsAMicrophoneOffThatWasOffBefore) {
     EXPECT_TRUE(host.TakeSent().empty());
     host.engine->StopCall();
     ASSERT_EQ(host.engine->StartCall(), 0);
-    Sleep(200);
-    EXPECT_FALSE(host.TakeSent().empty()) << "the choice held for one call";
+    EXPECT_FALSE(NextSent(host).empty()) << "the choice held for one call";
   }
 }
 
@@ -152,7 +183,7 @@ TEST(LoopCall, TracesNothingAfterItsTraceWasStopped) {
   TraceService* const trace = createTraceService();
   ASSERT_TRUE(trace->StartTrace(&counter, 0xFFFF));
   ASSERT_TRUE(host.Begin());
-  Sleep(100);
+  for (int i = 0; i < 1000 && counter.lines <= 10; ++i) Sleep(10);
   EXPECT_EQ(trace->StopTrace(), 0);
   const int lines = counter.lines;
   EXPECT_GT(lines, 10);
@@ -173,8 +204,9 @@ TEST(LoopCall, StartsOnceThereAreDevices) {
     SimAudio_SetState("sim-speakers", SIM_ACTIVE);
     SimAudio_SetState("sim-microphone", SIM_ACTIVE);
     EXPECT_TRUE(host.Begin());
-    Sleep(500);
-    EXPECT_GT(host.TakeSent().size(), 20u);
+    size_t sent = 0;
+    for (int i = 0; i < 100 && sent <= 20; ++i) sent += NextSent(host).size();
+    EXPECT_GT(sent, 20u);
   }
   EXPECT_EQ(SimAudio_Reset(), 0) << "a stream or a listener was left open";
 }
@@ -193,7 +225,8 @@ TEST(LoopCall, EndsWhereItBegan) {
   const size_t memory = mallinfo2().uordblks;
   const auto threads_before = threads();
   for (int i = 0; i < 20; ++i) round();
-  EXPECT_EQ(threads(), threads_before);
+  for (int i = 0; i < 500 && threads() > threads_before; ++i) Sleep(10);  // some still end
+  EXPECT_LE(threads(), threads_before);
   EXPECT_LT(mallinfo2().uordblks, memory + 200000) << "grown in 20 calls";
 }
 

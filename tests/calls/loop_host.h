@@ -6,6 +6,7 @@
 #include <chat_engine/chat_engine.h>
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <functional>
@@ -141,6 +142,11 @@ class LoopHost final : public HostAudioTransport,
   bool stop_ = false;
 };
 
+using Clock = std::chrono::steady_clock;
+
+inline int64_t MsSince(Clock::time_point begin) {
+  return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - begin).count();
+}
 inline void Sleep(int ms) { std::this_thread::sleep_for(std::chrono::milliseconds(ms)); }
 
 }  // namespace OrvanRTC

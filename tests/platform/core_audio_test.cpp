@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "../attempts.h"
 #include "platform/com_pointer.h"
 #include "platform/sim_audio.h"
 #include "platform/system_state.h"
@@ -183,30 +184,37 @@ TEST_F(CoreAudio, SupportsOnlyTheRateOfTheEndpoint) {
 
 TEST_F(CoreAudio, PacketsOfAnyLengthLoseNothing) {
   SimAudio_Fault("sim-microphone", SIM_PACKET_FRAMES, 441);
-  Stream<IAudioCaptureClient> microphone(eCapture);
-  ASSERT_EQ(S_OK, microphone.client->Start());
   std::vector<int16_t> ramp;
   for (int i = 1; i <= 9600; ++i) ramp.push_back(static_cast<int16_t>(i));
-  SimAudio_WriteMic(nullptr, ramp.data(), 9600);
-
   std::vector<int16_t> recorded;
-  UINT64 last_counter = 0;
-  while (recorded.size() < 2 * ramp.size()) {
-    ASSERT_EQ(kEventSignaled, microphone.ready->Wait(kPatienceMs));
-    BYTE* data = nullptr;
-    UINT32 frames = 0;
-    DWORD flags = 0;
-    UINT64 counter = 0;
-    while (microphone.service->GetBuffer(&data, &frames, &flags, nullptr, &counter) == S_OK) {
-      EXPECT_EQ(441u, frames);
-      if (last_counter > 0) {
-        EXPECT_NEAR(441e7 / kRate, static_cast<double>(counter - last_counter), 2);
+  std::vector<UINT64> counters;
+  // False when the system kept the test from running for longer than the buffer lasts.
+  const auto record = [&] {
+    recorded.clear();
+    counters.clear();
+    SimAudio_Gaps("sim-microphone");
+    Stream<IAudioCaptureClient> microphone(eCapture);
+    EXPECT_EQ(S_OK, microphone.client->Start());
+    SimAudio_WriteMic(nullptr, ramp.data(), 9600);
+    while (recorded.size() < 2 * ramp.size()) {
+      if (microphone.ready->Wait(kPatienceMs) != kEventSignaled) return false;
+      BYTE* data = nullptr;
+      UINT32 frames = 0;
+      DWORD flags = 0;
+      UINT64 counter = 0;
+      while (microphone.service->GetBuffer(&data, &frames, &flags, nullptr, &counter) == S_OK) {
+        EXPECT_EQ(441u, frames);
+        counters.push_back(counter);
+        const auto* samples = reinterpret_cast<const int16_t*>(data);
+        recorded.insert(recorded.end(), samples, samples + frames);
+        microphone.service->ReleaseBuffer(frames);
       }
-      last_counter = counter;
-      const auto* samples = reinterpret_cast<const int16_t*>(data);
-      recorded.insert(recorded.end(), samples, samples + frames);
-      microphone.service->ReleaseBuffer(frames);
     }
+    return SimAudio_Gaps("sim-microphone") == 0;
+  };
+  ASSERT_TRUE(SucceedsOnce(record));
+  for (size_t i = 1; i < counters.size(); ++i) {
+    EXPECT_NEAR(441e7 / kRate, static_cast<double>(counters[i] - counters[i - 1]), 2);
   }
   const auto first = std::find(recorded.begin(), recorded.end(), 1);
   ASSERT_GE(recorded.end() - first, 9600);

@@ -3,11 +3,11 @@
 #define TESTS_CHAT_ENGINE_VIDEO_RECORDING_LOOP_H_
 
 #include <chrono>
+#include <condition_variable>
 #include <cstdint>
 #include <map>
 #include <mutex>
 #include <string>
-#include <thread>
 #include <utility>
 #include <vector>
 
@@ -30,14 +30,10 @@ class RecordingLoop final : public VideoLoop {
       recording_ = true;
     }
     PushInTime(width, height, luma);
-    size_t count = 0;
-    for (int i = 0; i < 300; ++i) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(10));
-      std::lock_guard<std::mutex> guard(notes_lock_);
-      if (!recorded_.empty() && recorded_.size() == count) break;
-      count = recorded_.size();
-    }
-    std::lock_guard<std::mutex> guard(notes_lock_);
+    std::unique_lock<std::mutex> guard(notes_lock_);
+    recorded_more_.wait_for(guard, std::chrono::seconds(20), [this] {
+      return !recorded_.empty() && recorded_.size() >= recorded_[0].info.packet_count;
+    });
     recording_ = false;
     return std::exchange(recorded_, {});
   }
@@ -72,6 +68,7 @@ class RecordingLoop final : public VideoLoop {
       return VideoLoop::SendVideoPacket(packet);
     }
     recorded_.push_back({0, false, *packet, {packet->data, packet->data + packet->length}});
+    recorded_more_.notify_one();
     return 0;
   }
   void OnFirstFrameDecoded(uint32_t uid, int32_t, int32_t) override {
@@ -89,6 +86,7 @@ class RecordingLoop final : public VideoLoop {
 
  private:
   std::mutex notes_lock_;
+  std::condition_variable recorded_more_;
   bool recording_ = false;
   std::vector<LoopedPacket> recorded_;
   std::map<uint32_t, int> first_pictures_;

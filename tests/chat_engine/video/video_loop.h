@@ -78,7 +78,7 @@ class VideoLoop : public PacketLoop, public HostEventHandler, public VideoFrameO
   }
   // condition(const SeenPictures&) is asked after each picture.
   template <typename Condition>
-  bool WaitFor(Condition condition, int timeout_ms = 5000) {
+  bool WaitFor(Condition condition, int timeout_ms = 20000) {
     std::unique_lock<std::mutex> guard(lock_);
     return changed_.wait_for(guard, std::chrono::milliseconds(timeout_ms),
                              [&] { return condition(std::as_const(seen_)); });

@@ -57,7 +57,7 @@ class DeviceMonitorTest : public testing::Test,
   // The next change; empty when none comes.
   Change Await() {
     std::unique_lock guard(lock_);
-    if (!changed_.wait_for(guard, std::chrono::seconds(2), [&] { return !changes_.empty(); })) {
+    if (!changed_.wait_for(guard, std::chrono::seconds(20), [&] { return !changes_.empty(); })) {
       return {};
     }
     const Change change = changes_.front();

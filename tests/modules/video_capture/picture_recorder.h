@@ -25,7 +25,7 @@ class PictureRecorder final : public VideoCaptureDataCallback {
   void OnCaptureDelayChanged(int32_t, int32_t delay_ms) override { delay_ms_ = delay_ms; }
 
   // Whether so many more pictures come from now on.
-  bool Await(int pictures, int timeout_ms = 3000) {
+  bool Await(int pictures, int timeout_ms = 20000) {
     std::unique_lock guard(lock_);
     const int wanted = count_ + pictures;
     return came_.wait_for(guard, std::chrono::milliseconds(timeout_ms),

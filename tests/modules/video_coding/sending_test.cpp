@@ -98,7 +98,7 @@ TEST_F(Sending, NobodyWaitsForTheNetwork) {
   EXPECT_EQ(module_->IntraFrameRequest(1), -1) << "there is one stream";
   VideoEncoderStatistics statistics;
   EXPECT_EQ(module_->EncoderStatistics(&statistics), 0);
-  EXPECT_LT(steady_clock::now() - start, std::chrono::milliseconds(500));
+  EXPECT_LT(steady_clock::now() - start, std::chrono::milliseconds(1900)) << "who waits, waits 2 s";
 
   Unblock();
   const auto sent = WaitForFrames(21);

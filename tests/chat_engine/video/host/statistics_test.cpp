@@ -77,7 +77,7 @@ TEST(VideoStatistics, RecordsHoldTheCallAndStartAnew) {
     loop.PushInTime(64, 48, 50);
     EXPECT_TRUE(loop.WaitFor([&](const SeenPictures& seen) { return seen.count == i + 1; }));
   }
-  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  std::this_thread::sleep_for(std::chrono::milliseconds(500));  // packets behind the picture
   loop.engine->checkRemoteUsers();
   reports = loop.TakeReports();
   ASSERT_EQ(reports.size(), 1u);

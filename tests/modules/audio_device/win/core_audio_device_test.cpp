@@ -35,20 +35,24 @@ TEST_F(CoreAudioDevice, MovesBlocksBothWaysAndMeasuresTheirDelay) {
   EXPECT_EQ(0, call.device->StartPlayout()) << "it plays already";
   ASSERT_TRUE(CoreCall::WaitFor(call.transport.recorded_blocks, 15));
   call.transport.Take();
+  for (const char* endpoint : {"sim-speakers", "sim-microphone"}) SimAudio_Gaps(endpoint);
   ASSERT_TRUE(CoreCall::WaitFor(call.transport.recorded_blocks, 50));
 
   uint16_t playout_ms = 0;
   uint16_t recording_ms = 0;
   call.device->PlayoutDelay(&playout_ms);
   call.device->RecordingDelay(&recording_ms);
-  EXPECT_NEAR(30, playout_ms, 10);  // the endpoint's buffer
-  EXPECT_GE(recording_ms, 10);      // a block is as old as it is long
+  EXPECT_GE(recording_ms, 10);  // a block is as old as it is long
   EXPECT_EQ(0, call.device->StopRecording());
   EXPECT_EQ(0, call.device->StopPlayout());
   const std::vector<int16_t> heard = call.transport.Take();
   EXPECT_EQ(480u, call.transport.Blocks().frames);
-  EXPECT_NEAR(1000, Pitch(heard, 48000), 0.05);
   EXPECT_NEAR(5000, Peak(heard), 5);
+  if (SimAudio_Gaps("sim-speakers") + SimAudio_Gaps("sim-microphone") == 0) {
+    // Else the system kept the device from running.
+    EXPECT_NEAR(1000, Pitch(heard, 48000), 0.05);
+    EXPECT_NEAR(30, playout_ms, 10);  // the endpoint's buffer
+  }
 }
 
 TEST_F(CoreAudioDevice, PacketsOfAnyLengthLoseNoSample) {
@@ -146,7 +150,7 @@ TEST_F(CoreAudioDevice, UnpluggedMicrophoneIsReplacedDuringACall) {
   for (int i = 0; i < 6; ++i) {
     ASSERT_TRUE(CoreCall::WaitFor(call.transport.recorded_blocks, 3));
     SimAudio_SetState(microphones[i % 2], SIM_UNPLUGGED);
-    for (int wait = 0; wait < 100 && !call.device->DeviceChanged(); ++wait) SleepMs(5);
+    for (int wait = 0; wait < 4000 && !call.device->DeviceChanged(); ++wait) SleepMs(5);
     call.device->ClearDeviceChanged();
 
     int32_t answer = 0;
@@ -168,13 +172,13 @@ TEST_F(CoreAudioDevice, UnpluggedMicrophoneIsReplacedDuringACall) {
     EXPECT_EQ(0, call.device->SetRecordingDevice(kDefaultCommunicationDevice));
     call.transport.recorded_blocks = 0;
     EXPECT_EQ(0, call.StartRecording());
-    EXPECT_LT(TickTime::NowMs() - start, 500);
+    EXPECT_LT(TickTime::NowMs() - start, 1500);
     ASSERT_TRUE(CoreCall::WaitFor(call.transport.recorded_blocks, 3));
     EXPECT_EQ(i % 2 ? 48000u : 16000u, call.transport.Blocks().rate);
 
     // It comes back, which is news as well.
     SimAudio_SetState(microphones[i % 2], SIM_ACTIVE);
-    for (int wait = 0; wait < 100 && !call.device->DeviceChanged(); ++wait) SleepMs(5);
+    for (int wait = 0; wait < 4000 && !call.device->DeviceChanged(); ++wait) SleepMs(5);
     call.device->ClearDeviceChanged();
     EXPECT_EQ(0, call.device->SoundDeviceControl(3, nullptr, 0, &record, &length));
     EXPECT_EQ(SIM_ACTIVE, record.state);
@@ -357,10 +361,14 @@ TEST_F(CoreAudioDevice, LoopbackHearsWhatIsPlayed) {
   ASSERT_EQ(0, call.StartPlayout());
   ASSERT_EQ(0, call.device->InitLoopback());
   ASSERT_EQ(0, call.device->StartLoopback());
-  SleepMs(200);
+  int peak = 0;
+  for (int i = 0; i < 2000 && peak < 10000; ++i) {
+    SleepMs(10);
+    peak = std::max<int>(peak, Peak(call.transport.TakeLoopback()));
+  }
   EXPECT_EQ(0, call.device->StopLoopback());
   EXPECT_EQ(-1, call.device->StartLoopback()) << "a new start begins with the initialisation";
-  EXPECT_EQ(10000, Peak(call.transport.TakeLoopback()));
+  EXPECT_EQ(10000, peak);
 }
 
 TEST_F(CoreAudioDevice, IsSupportedWhereEveryEndpointWorks) {

@@ -111,9 +111,9 @@ class DeviceCall {
   int32_t StartPlayout() { return device->InitPlayout() == 0 ? device->StartPlayout() : -2; }
   int32_t StartRecording() { return device->InitRecording() == 0 ? device->StartRecording() : -2; }
 
-  // False when the blocks do not come within two seconds.
+  // False when the blocks do not come within 20 seconds.
   static bool WaitFor(const std::atomic<int>& blocks, int count) {
-    for (int i = 0; i < 400 && blocks < count; ++i) SleepMs(5);
+    for (int i = 0; i < 4000 && blocks < count; ++i) SleepMs(5);
     return blocks >= count;
   }
 

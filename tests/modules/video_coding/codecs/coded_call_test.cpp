@@ -203,8 +203,10 @@ TEST(BroadcastCall, HasRegularKeyFramesAndLosesOnlyWhatIsLost) {
   ASSERT_EQ(loop.engine->init(), 0);
   loop.Begin();
   PushFor(&loop, 3);
-  loop.WaitFor([&](const SeenPictures&) { return shown == sent - 1; }, 500);
+  const auto all_shown = [&](const SeenPictures&) { return shown == sent - 1; };
+  loop.WaitFor(all_shown);
   loop.End();
+  loop.WaitFor(all_shown);
   EXPECT_GT(sent, 30);
   EXPECT_EQ(shown, sent - 1);
   EXPECT_EQ(broken, 0);

@@ -210,7 +210,7 @@ TEST_F(VideoReceiverTest, NobodyWaitsForAPictureButWhoTakesTheDecoder) {
     for (int i = 0; i < 301; ++i) Receive(Packets(50)[0]);
     ReceiveFrame(60, true);
   });
-  EXPECT_EQ(packets.wait_for(milliseconds(1500)), std::future_status::ready);
+  EXPECT_EQ(packets.wait_for(std::chrono::seconds(20)), std::future_status::ready);
   EXPECT_EQ(key_requests_, 1);
   EXPECT_EQ(decoder_.resets, 0) << "it is in use";
 
