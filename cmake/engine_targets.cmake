@@ -56,24 +56,18 @@ function(engine_test name)
   endforeach()
 endfunction()
 
-# engine_bench(SUBJECT USES target ...): bench/SUBJECT.cpp, built by "./run bench" alone. Subjects
-# without a file are passed over.
+# engine_bench(SUBJECT USES target ...): bench/SUBJECT.cpp, built by "./run bench" alone.
 add_custom_target(benches)
 function(engine_bench subject)
-  if(NOT EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/${subject}.cpp)
-    return()
-  endif()
   cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "USES")
   add_executable(bench_${subject} EXCLUDE_FROM_ALL ${subject}.cpp)
   target_link_libraries(bench_${subject} PRIVATE ${arg_USES} benchmark::benchmark Threads::Threads)
   add_dependencies(benches bench_${subject})
 endfunction()
 
-# add_directories(a b/c ...): the sub-directories that have a CMakeLists.txt, in the given order.
+# add_directories(a b/c ...): these sub-directories, in the given order.
 function(add_directories)
   foreach(directory ${ARGV})
-    if(EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/${directory}/CMakeLists.txt)
-      add_subdirectory(${directory})
-    endif()
+    add_subdirectory(${directory})
   endforeach()
 endfunction()
