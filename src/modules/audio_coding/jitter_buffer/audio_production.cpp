@@ -348,7 +348,7 @@ int JitterBufferImpl::ExtractPackets(int required_samples, PacketList* packets) 
   const RTPHeader* header = packet_buffer_.NextRtpHeader();
   if (!header) return -1;
   const RTPHeader first = *header;
-  packets_behind_ = 0;
+  packets_elsewhere_ = 0;
   decoded_sequence_number_ = first.sequenceNumber;
   decoded_packet_timestamp_ = first.timestamp;
   uint16_t previous_number = first.sequenceNumber;

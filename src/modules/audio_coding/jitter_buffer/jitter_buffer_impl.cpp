@@ -377,8 +377,7 @@ int JitterBufferImpl::GetBufferedSpan(int* span) const {
   const RTPHeader* newest = packet_buffer_.NewestRtpHeader();
   if (newest && !(dtx_mode_ == kDtxMode && pause)) {
     const int32_t ahead = static_cast<int32_t>(newest->timestamp - playout_timestamp_);
-    const bool stray = ahead > 10 * fs_hz_;  // no delay of seconds, but a damaged timestamp
-    *span = stray ? 0 : std::max(ahead, 0);
+    *span = std::max(ahead, 0);
   }
   return 0;
 }

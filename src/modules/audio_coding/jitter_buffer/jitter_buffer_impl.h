@@ -125,7 +125,8 @@ class JitterBufferImpl : public JitterBuffer {
   uint8_t CodecPayloadType(uint8_t payload_type, const uint8_t* payload, int length) const;
   bool IsOtherSpeechCodec(uint8_t payload_type) const;
   bool IsStereo(uint8_t payload_type);
-  bool HasStartedAgain(uint32_t rtp_timestamp);
+  bool IsFarAhead(uint32_t rtp_timestamp) const;
+  bool HasStartedAgain(uint32_t rtp_timestamp, bool far_ahead);
   bool CountArrival(uint16_t sequence_number, uint8_t payload_type, uint32_t timestamp,
                     bool starts_over);
   void StartStream(uint32_t ssrc, uint8_t payload_type, uint32_t timestamp, uint32_t frame_index);
@@ -247,7 +248,7 @@ class JitterBufferImpl : public JitterBuffer {
   uint16_t newest_sequence_number_ = 0;
   uint32_t newest_rtp_timestamp_ = 0;
   int64_t unwrapped_timestamp_ = int64_t{1} << 32;  // internal, of the last packet; above 0
-  int packets_behind_ = 0;                          // in a row, while none was played
+  int packets_elsewhere_ = 0;                       // in a row, while none was played
   int repeated_sequence_count_ = 0;  // negative for one packet after a row of repetitions
   int repeat_threshold_ = 32;
   int packet_span_samples_ = 0;

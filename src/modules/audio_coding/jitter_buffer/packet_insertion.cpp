@@ -68,9 +68,15 @@ int JitterBufferImpl::InsertPacketInternal(const RTPHeader& rtp_header, const ui
   const uint8_t payload_type = rtp_header.payloadType & 0x7F;
   if (redundant_copy && first_packet_) return kNoError;
   bool starts_over = first_packet_ || rtp_header.ssrc != ssrc_;
-  if (!redundant_copy && !is_sync && !starts_over && HasStartedAgain(rtp_header.timestamp)) {
-    starts_over = true;
-    duplicate_table_.fill(kNoTimestamp);
+  if (!redundant_copy && !is_sync && !starts_over) {
+    const bool far_ahead = IsFarAhead(rtp_header.timestamp) &&
+                           !IsOtherSpeechCodec(CodecPayloadType(payload_type, payload, length));
+    if (HasStartedAgain(rtp_header.timestamp, far_ahead)) {
+      starts_over = true;
+      duplicate_table_.fill(kNoTimestamp);
+    } else if (far_ahead) {
+      return kNoError;
+    }
   }
 
   // From here on time counts output samples, also for codecs with an RTP clock of another rate.
@@ -119,7 +125,7 @@ int JitterBufferImpl::InsertPacketInternal(const RTPHeader& rtp_header, const ui
   if (starts_over) {
     StartStream(rtp_header.ssrc, main_payload_type, timestamp, frame_index);
     newest_rtp_timestamp_ = rtp_header.timestamp;
-    packets_behind_ = 0;
+    packets_elsewhere_ = 0;
   }
   if (!is_sync) rtcp_.Update(static_cast<uint16_t>(frame_index), timestamp, receive_timestamp);
 
@@ -195,15 +201,26 @@ bool JitterBufferImpl::IsStereo(uint8_t payload_type) {
   return sync_buffer_->Channels() > 1 || (decoder && decoder->channels() > 1);
 }
 
-// A sender that began anew under its old name counts from where it once was, and everything that it
-// sends would be too late.
-bool JitterBufferImpl::HasStartedAgain(uint32_t rtp_timestamp) {
+// Neither a delay nor a gap explains such a packet: it was left over from an earlier call, or its
+// timestamp is damaged. Stored, it would count as a delay of seconds, and be played in the next
+// gap.
+bool JitterBufferImpl::IsFarAhead(uint32_t rtp_timestamp) const {
+  const uint32_t due = timestamp_scaler_.ToExternal(sync_buffer_->end_timestamp() +
+                                                    decision_logic_->state.generated_noise_samples);
+  const int32_t limit = 2 * fs_hz_;
+  return static_cast<int32_t>(rtp_timestamp - newest_rtp_timestamp_) > limit &&
+         static_cast<int32_t>(rtp_timestamp - due) > limit;
+}
+
+// A sender that began anew under its old name counts from elsewhere, and nothing that it sends
+// would be heard in time.
+bool JitterBufferImpl::HasStartedAgain(uint32_t rtp_timestamp, bool far_ahead) {
   constexpr int32_t kWellBehind = 1600;
   constexpr int kPackets = 21;
   const int32_t behind = static_cast<int32_t>(newest_rtp_timestamp_ - rtp_timestamp);
-  if (behind < 0) newest_rtp_timestamp_ = rtp_timestamp;
-  packets_behind_ = behind > kWellBehind ? packets_behind_ + 1 : 0;
-  return packets_behind_ >= kPackets;
+  if (behind < 0 && !far_ahead) newest_rtp_timestamp_ = rtp_timestamp;
+  packets_elsewhere_ = far_ahead || behind > kWellBehind ? packets_elsewhere_ + 1 : 0;
+  return packets_elsewhere_ >= kPackets;
 }
 
 // False for a duplicate, which ends here.

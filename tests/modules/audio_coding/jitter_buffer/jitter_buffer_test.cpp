@@ -152,17 +152,48 @@ TEST(JitterBufferTest, DelayGrowsWhenEverySecondPacketIsLate) {
 }
 
 TEST(JitterBufferTest, ASenderThatStartsAgainIsHeardSoon) {
-  for (const int sent_before : {30, 100, 500}) {
+  struct Case {
+    int sent_before, leap;  // frames
+  };
+  for (const auto [sent_before, leap] :
+       {Case{30, -30}, {100, -100}, {500, -500}, {500, 300}, {500, 180000}}) {
     Talker talker(std::vector<int16_t>(16000, 1000));
     int last_unheard = 0;
     for (int frame = 0; frame < sent_before + 500; ++frame) {
-      talker.Send(frame < sent_before ? frame : frame - sent_before);
+      talker.Send(frame < sent_before ? frame : frame + leap);
       for (int block = 0; block < 2; ++block) {
         talker.Play();
         if (talker.output_type != kOutputNormal) last_unheard = frame;
       }
     }
-    EXPECT_LE(last_unheard, sent_before + 25) << sent_before;
+    EXPECT_LE(last_unheard, sent_before + 25) << leap;
+  }
+}
+
+// Left over from an earlier call, or with a damaged timestamp.
+TEST(JitterBufferTest, StrayPacketsAreNeitherHeardNorCountedAsDelay) {
+  const std::vector<int16_t> speech = RecordedSpeech("en", 12);
+  const auto run = [&speech](int frames_ahead, int every, int in_a_row) {
+    Talker talker(speech);
+    int longest_span = 0;
+    for (int frame = 0; frame < 600; ++frame) {
+      if (frame < 300 || frame >= 310) talker.Send(frame);  // a gap, into which one might jump
+      for (int i = 0; frame % every == 20 && i < in_a_row; ++i) {
+        talker.Send(frame + frames_ahead + i);
+      }
+      talker.Play();
+      talker.Play();
+      int span = 0;
+      talker.buffer->GetBufferedSpan(&span);
+      longest_span = std::max(longest_span, span);
+    }
+    EXPECT_LE(longest_span, 2 * Talker::kFrame) << frames_ahead;
+    return talker.heard();
+  };
+  const std::vector<int16_t> undisturbed = run(0, 1000, 0);
+  for (const int seconds : {3, 6, 3600, 60000}) {
+    EXPECT_TRUE(run(50 * seconds, 1000, 1) == undisturbed) << seconds;
+    EXPECT_TRUE(run(50 * seconds, 30, 10) == undisturbed) << seconds;
   }
 }
 
