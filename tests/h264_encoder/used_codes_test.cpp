@@ -19,12 +19,12 @@
 // The writers as they are, under other names: those that the encoder calls look on.
 #define h264_macroblock_write_cabac WriteCabac
 #define h264_cabac_mb_skip WriteCabacSkip
-#include "h264_encoder/stream/cabac_writer.cpp"
+#include "h264_encoder/macroblock/cabac_writer.cpp"
 #undef h264_cabac_mb_skip
 #undef h264_macroblock_write_cabac
 #define h264_macroblock_write_cavlc WriteCavlc
 #define Writer CavlcWriter
-#include "h264_encoder/stream/cavlc_writer.cpp"
+#include "h264_encoder/macroblock/cavlc_writer.cpp"
 #undef Writer
 #undef h264_macroblock_write_cavlc
 

@@ -8,13 +8,12 @@
 #include "h264_encoder/analysis/inter_b.h"
 #include "h264_encoder/analysis/intra_refresh.h"
 #include "h264_encoder/analysis/measured.h"
-#include "h264_encoder/control/ratecontrol.h"
 #include "h264_encoder/macroblock/encode.h"
 #include "h264_encoder/macroblock/macroblock_cache.h"
 #include "h264_encoder/macroblock/prediction.h"
 #include "h264_encoder/macroblock/quant_tables.h"
+#include "h264_encoder/macroblock/trellis.h"
 #include "h264_encoder/measure/rd_cost.h"
-#include "h264_encoder/measure/trellis.h"
 
 namespace OrvanRTC {
 namespace {
@@ -47,8 +46,7 @@ void SetQp(h264_t* h, h264_mb_analysis_t* a, int qp) {
   a->p_cost_mv = h264_mv_cost(a->i_qp);
 }
 
-int MacroblockQp(h264_t* h) {
-  const int qp = h264_ratecontrol_mb_qp(h);
+int MacroblockQp(const h264_t* h, int qp) {
   // A difference of one isn't worth its bits.
   const bool close = std::abs(qp - h->mb.i_last_qp) == 1 && h->mb.i_subpel_refine < 10;
   return close && h->param.rc.i_aq_mode != H264_AQ_NONE ? h->mb.i_last_qp : qp;
@@ -87,14 +85,14 @@ int PcmCost(const h264_t* h, const h264_mb_analysis_t& a) {
   return static_cast<int>(std::min<int64_t>((bits * a.i_lambda2 + 128) >> 8, COST_MAX));
 }
 
-void Init(h264_t* h, h264_mb_analysis_t* a) {
+void Init(h264_t* h, int qp, h264_mb_analysis_t* a) {
   h264_mb_t& mb = h->mb;
   // There are many B pictures, and nobody refers to most of them.
   const int level = mb.i_subpel_refine - (h->sh.i_type == SLICE_TYPE_B);
   a->i_mbrd = (level >= 6) + (level >= 8) + (mb.i_subpel_refine >= 10);
   a->b_early_terminate = mb.i_subpel_refine < 11;
   mb.b_deblock_rdo = mb.i_subpel_refine >= 9 && h->sh.i_disable_deblocking_filter_idc != 1;
-  SetQp(h, a, MacroblockQp(h));
+  SetQp(h, a, MacroblockQp(h, qp));
   mb.b_transform_8x8 = 0;
   mb.b_skip_mc = 0;
   // Emergency noise reduction changes what analysis has coded on the way.
@@ -284,7 +282,7 @@ void ChooseTransform(h264_t* h) {
 
 // Intra, whatever it costs. It is to look like the inter blocks around it, lest the eye follow the
 // columns that are renewed: what inter would have made of it takes the place of the source.
-void AnalyseRenewed(h264_t* h, h264_mb_analysis_t* a) {
+void AnalyseRenewed(h264_t* h, int qp, h264_mb_analysis_t* a) {
   h264_mb_t& mb = h->mb;
   if (h->param.analyse.b_psy) {
     AnalyseP(h, a);
@@ -298,10 +296,10 @@ void AnalyseRenewed(h264_t* h, h264_mb_analysis_t* a) {
       h->mc.copy[mb.chroma_h_shift ? PIXEL_8x8 : PIXEL_16x16](
           pic.p_fenc[plane], FENC_STRIDE, pic.p_fdec[plane], FDEC_STRIDE, 16 >> mb.chroma_v_shift);
     }
-    Init(h, a);
+    Init(h, qp, a);
   }
   a->b_fast_intra = false;
-  const int finer = static_cast<int>(h->rc->ip_offset + 0.5);
+  const int finer = static_cast<int>(h264_ip_offset(h->param.rc) + 0.5);
   SetQp(h, a, std::clamp(a->i_qp - finer, h->param.rc.i_qp_min, h->param.rc.i_qp_max));
   AnalyseI(h, a);
 }
@@ -415,11 +413,11 @@ void h264_analyse_update_cache(h264_t* h, h264_mb_analysis_t* a) {
   if (is_intra(mb.i_type)) h264_mb_analyse_intra_chroma(h, a);
 }
 
-void h264_macroblock_analyse(h264_t* h) {
+void h264_macroblock_analyse(h264_t* h, int qp) {
   h264_mb_analysis_t a;
   h264_mb_analysis_b_t b;
   a.b = nullptr;
-  Init(h, &a);
+  Init(h, qp, &a);
   h264_mb_t& mb = h->mb;
   if (h->fdec->effective_qp) h->fdec->effective_qp[mb.i_mb_xy] = static_cast<uint8_t>(mb.i_qp);
   if (h->sh.i_type == SLICE_TYPE_I) {
@@ -428,7 +426,7 @@ void h264_macroblock_analyse(h264_t* h) {
     a.b = &b;
     h264_macroblock_analyse_b(h, &a);
   } else if (h264_refresh_is_due(h)) {
-    AnalyseRenewed(h, &a);
+    AnalyseRenewed(h, qp, &a);
   } else if (IsConstant(h)) {
     KeepConstant(h, &a);
   } else if (h->fenc->b_skip_frame || MaySkip(h)) {

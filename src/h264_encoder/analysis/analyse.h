@@ -57,8 +57,9 @@ struct h264_mb_analysis_t {
 void h264_me_load(const h264_t* h, const h264_mb_analysis_t* a, int list, int ref, int size, int x,
                   int y, h264_me_t* m);
 
-// For the macroblock whose cache is loaded; leaves the decision there.
-void h264_macroblock_analyse(h264_t* h);
+// For the macroblock whose cache is loaded, with the QP that rate control wants; leaves the
+// decision there.
+void h264_macroblock_analyse(h264_t* h, int qp);
 
 // The steps of it. Each search stops as soon as it can't beat the cost given to it.
 

@@ -5,7 +5,6 @@
 #include "h264_encoder/analysis/lowres.h"
 #include "h264_encoder/analysis/slice_types.h"
 #include "h264_encoder/analysis/weights.h"
-#include "h264_encoder/control/passes.h"
 #include "h264_encoder/macroblock/frames.h"
 #include "system_wrappers/aligned_malloc.h"
 
@@ -191,14 +190,7 @@ void OrderGroup(h264_t* h, int bframes) {
 
 void Decide(h264_t* h) {
   SetDurations(h);
-  if (h->param.rc.b_stat_read) {
-    for (int i = 0; i < h->lookahead->i_next; ++i) {
-      h264_frame_t* const frame = h->lookahead->next[i];
-      frame->i_type = h264_ratecontrol_slice_type(h, frame->i_frame);
-    }
-  } else if (LooksAhead(h->param)) {
-    h264_slicetype_analyse(h, 0);
-  }
+  if (!h->param.rc.b_stat_read && LooksAhead(h->param)) h264_slicetype_analyse(h, 0);
   const int bframes = SettleTypes(h);
   EstimateGroup(h, bframes);
   OrderGroup(h, bframes);

@@ -5,11 +5,11 @@
 #include <utility>
 
 #include "common/numbers.h"
+#include "h264_encoder/analysis/adaptive_quant.h"
 #include "h264_encoder/analysis/costs.h"
 #include "h264_encoder/analysis/intra_refresh.h"
 #include "h264_encoder/analysis/me.h"
 #include "h264_encoder/analysis/weights.h"
-#include "h264_encoder/control/adaptive_quant.h"
 #include "h264_encoder/kernels/frame_planes.h"
 #include "h264_encoder/macroblock/macroblock_cache.h"
 

@@ -3,10 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "h264_encoder/analysis/adaptive_quant.h"
 #include "h264_encoder/analysis/lowres.h"
 #include "h264_encoder/analysis/slice_types.h"
-#include "h264_encoder/control/adaptive_quant.h"
-#include "h264_encoder/control/ratecontrol.h"
 
 namespace OrvanRTC {
 namespace {

@@ -10,8 +10,8 @@
 #include "h264_encoder/macroblock/macroblock_cache.h"
 #include "h264_encoder/macroblock/prediction.h"
 #include "h264_encoder/macroblock/quant_tables.h"
+#include "h264_encoder/macroblock/trellis.h"
 #include "h264_encoder/measure/rd_cost.h"
-#include "h264_encoder/measure/trellis.h"
 
 namespace OrvanRTC {
 namespace {

@@ -2,6 +2,8 @@
 #ifndef H264_ENCODER_COMMON_ENCODER_H_
 #define H264_ENCODER_COMMON_ENCODER_H_
 
+#include <algorithm>
+#include <cmath>
 #include <cstddef>
 #include <cstdint>
 #include <type_traits>
@@ -161,7 +163,9 @@ struct h264_t {
   int32_t b_sh_backup;
   h264_sps_t sps;
   h264_pps_t pps;
-  h264_pps_t pps_written;  // As the far end has it.
+  h264_pps_t pps_written;  // the last one in the stream
+  int32_t i_pps_written;   // its number in the order of changes
+  int32_t b_pps_arrived;   // The far end has it, as far as anybody can know.
   h264_cabac_t cabac;
 
   h264_frames_t frames;
@@ -219,6 +223,18 @@ static_assert(std::is_trivially_default_constructible_v<h264_t>);
 
 // Planes that are coded like luma.
 inline int h264_luma_planes(const h264_t* h) { return h->mb.i_chroma_format == CHROMA_444 ? 3 : 1; }
+
+// Two when pictures show a scene to the left and to the right eye in turn.
+inline int h264_views(const h264_t* h) { return h->param.i_frame_packing == 5 ? 2 : 1; }
+// Seconds, within what is believed of a picture.
+inline float h264_clip_duration(const h264_t* h, float seconds) {
+  const auto views = static_cast<float>(h264_views(h));
+  return std::clamp(seconds, 0.01f / views, 1.0f / views);
+}
+// By how much intra pictures have lower QPs.
+inline double h264_ip_offset(const h264_param_rc_t& param) {
+  return 6.0 * std::log2(param.f_ip_factor);
+}
 
 // Filtered edges of several planes (see predict.h) stand this far apart.
 constexpr int H264_EDGE_SIZE = 64;

@@ -182,6 +182,7 @@ struct h264_frame_t {
   h264_sei_t extra_sei;
   uint8_t* mb_info;
   void (*mb_info_free)(void* info);
+  int32_t i_pps_written;   // the encoder's, if the parameter sets came with this picture; else 0
   int32_t b_acknowledged;  // the status that the far end reported
   int32_t b_long_term;
   int32_t i_long_term_idx;

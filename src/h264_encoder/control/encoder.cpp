@@ -10,11 +10,11 @@
 #include "h264_encoder/control/passes.h"
 #include "h264_encoder/control/picture_headers.h"
 #include "h264_encoder/control/ratecontrol.h"
+#include "h264_encoder/control/references.h"
+#include "h264_encoder/control/slice.h"
+#include "h264_encoder/control/slice_header.h"
 #include "h264_encoder/control/zones.h"
 #include "h264_encoder/macroblock/frames.h"
-#include "h264_encoder/stream/references.h"
-#include "h264_encoder/stream/slice.h"
-#include "h264_encoder/stream/slice_header.h"
 
 namespace OrvanRTC {
 namespace {
@@ -50,6 +50,16 @@ h264_frame_t* TakeIn(h264_t* h, const h264_picture_t& picture) {
   }
   h264_frame_init_lowres(h, fenc);
   return fenc;
+}
+
+// Before the lookahead settles the next group: types that the first pass has found.
+void TakePlannedTypes(h264_t* h) {
+  const h264_lookahead_t* const lookahead = h->lookahead;
+  if (!h->param.rc.b_stat_read || lookahead->ofbuf[0]) return;
+  for (int i = 0; i < lookahead->i_next; ++i) {
+    h264_frame_t* const frame = lookahead->next[i];
+    frame->i_type = h264_ratecontrol_slice_type(h, frame->i_frame);
+  }
 }
 
 // The n-th picture to be decoded can't be needed before the n-th one taken in; where pictures
@@ -250,6 +260,7 @@ int h264_encoder_encode(h264_t* h, h264_nal_t** pp_nal, int* pi_nal, const h264_
   } else {
     h->lookahead->b_flushed = 1;
   }
+  TakePlannedTypes(h);
   h264_frame_t* const fenc = h264_lookahead_get_frame(h);
   if (!fenc) return 0;
   ++h->i_frame;
@@ -285,6 +296,9 @@ int h264_encoder_encode(h264_t* h, h264_nal_t** pp_nal, int* pi_nal, const h264_
     h->i_frame_num = frame_num;
     return GiveUp(h);
   }
+  // In a call the far end reports it.
+  if (!Usage(h, kH264UsageCall) && !h->fdec->b_skip_frame && h->fdec->i_pps_written)
+    h->b_pps_arrived = 1;
   return size;
 }
 

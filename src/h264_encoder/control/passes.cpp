@@ -8,9 +8,9 @@
 #include <string>
 #include <vector>
 
+#include "h264_encoder/analysis/adaptive_quant.h"
 #include "h264_encoder/analysis/lowres.h"
 #include "h264_encoder/common/text_file.h"
-#include "h264_encoder/control/adaptive_quant.h"
 #include "h264_encoder/control/film_plan.h"
 #include "h264_encoder/control/param_options.h"
 #include "h264_encoder/control/ratecontrol.h"

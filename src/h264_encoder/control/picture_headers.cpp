@@ -4,9 +4,9 @@
 
 #include "h264_encoder/analysis/intra_refresh.h"
 #include "h264_encoder/control/hrd.h"
+#include "h264_encoder/control/sei.h"
 #include "h264_encoder/stream/nal.h"
 #include "h264_encoder/stream/parameter_sets.h"
-#include "h264_encoder/stream/sei.h"
 
 namespace OrvanRTC {
 namespace {
@@ -34,16 +34,21 @@ int WriteDelimiter(h264_t* h) {
   });
 }
 
-// Settings may change between key pictures, and some have no other key picture than the first.
-bool NeedsParameterSets(const h264_t* h) {
-  if (std::memcmp(&h->pps, &h->pps_written, sizeof(h->pps)) != 0) return true;
-  return h->fenc->b_keyframe && h->param.b_repeat_headers;
+// Settings may change between key pictures, and some have no other key picture than the first. As
+// nothing behind the change decodes without them, they come again until they have arrived.
+bool NeedsParameterSets(h264_t* h) {
+  if (std::memcmp(&h->pps, &h->pps_written, sizeof(h->pps)) != 0) {
+    h->pps_written = h->pps;
+    ++h->i_pps_written;
+    h->b_pps_arrived = 0;
+  }
+  return !h->b_pps_arrived || (h->fenc->b_keyframe && h->param.b_repeat_headers);
 }
 
 int WriteParameterSets(h264_t* h) {
   if (WriteNal(h, NAL_SPS, NAL_PRIORITY_HIGHEST, [&](bs_t* s) { h264_sps_write(s, &h->sps); }) < 0)
     return -1;
-  h->pps_written = h->pps;
+  h->fdec->i_pps_written = h->i_pps_written;
   return WriteNal(h, NAL_PPS, NAL_PRIORITY_HIGHEST,
                   [&](bs_t* s) { h264_pps_write(s, &h->sps, &h->pps); });
 }
@@ -115,6 +120,7 @@ int h264_write_picture_headers(h264_t* h) {
     h264_pps_init(&h->pps, h->param.i_sps_id, &h->param, &h->sps);
   }
   if (h->fenc->i_type == H264_TYPE_IDR) h264_sps_set_view(&h->sps, &h->param);
+  h->fdec->i_pps_written = 0;
   if (NeedsParameterSets(h) && WriteParameterSets(h) < 0) return -1;
   if (WriteMessages(h) < 0) return -1;
 

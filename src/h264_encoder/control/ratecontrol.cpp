@@ -17,7 +17,6 @@ namespace OrvanRTC {
 namespace {
 
 // Where two views take turns, each picture stands for half the time.
-int Views(const h264_t* h) { return h->param.i_frame_packing == 5 ? 2 : 1; }
 
 float RelativeDuration(const h264_t* h) { return h264_relative_duration(h, h->fenc->f_duration); }
 
@@ -350,13 +349,8 @@ int UpdateVbv(h264_t* h, int bits) {
 
 }  // namespace
 
-float h264_clip_duration(const h264_t* h, float seconds) {
-  const auto views = static_cast<float>(Views(h));
-  return std::clamp(seconds, 0.01f / views, 1.0f / views);
-}
-
 float h264_relative_duration(const h264_t* h, float seconds) {
-  return h264_clip_duration(h, seconds) / (0.04f / static_cast<float>(Views(h)));
+  return h264_clip_duration(h, seconds) / (0.04f / static_cast<float>(h264_views(h)));
 }
 
 float qp2qscale(float qp) { return 0.85f * std::exp2((qp - 12.0f) / 6.0f); }
@@ -386,7 +380,7 @@ void update_predictor(predictor_t* p, float qscale, float var, float bits) {
 void h264_ratecontrol_set_constants(h264_t* h) {
   h264_ratecontrol_t* rc = h->rc;
   const h264_param_rc_t& param = h->param.rc;
-  rc->ip_offset = 6.0 * std::log2(param.f_ip_factor);
+  rc->ip_offset = h264_ip_offset(param);
   const double pb_offset = 6.0 * std::log2(param.f_pb_factor);
   const double offsets[3] = {0, pb_offset, -rc->ip_offset};
   for (int type = 0; type < 3; ++type) {

@@ -86,9 +86,7 @@ struct h264_ratecontrol_t {
   uint32_t i_bitrate_cur;
 };
 
-// Seconds, within what is believed of a picture.
-float h264_clip_duration(const h264_t* h, float seconds);
-// The same against a picture of an ordinary film.
+// How long a picture is shown, against one of an ordinary film.
 float h264_relative_duration(const h264_t* h, float seconds);
 
 float qp2qscale(float qp);
@@ -101,8 +99,8 @@ void h264_ratecontrol_delete(h264_t* h);
 // Quantisers or quality that the parameters ask for.
 void h264_ratecontrol_set_constants(h264_t* h);
 
-// After a change of the quality or of the buffer. What was planned for a whole film stays, as does a
-// buffer that the stream has described.
+// After a change of the quality or of the buffer. What was planned for a whole film stays, as does
+// a buffer that the stream has described.
 void h264_ratecontrol_reconfig(h264_t* h);
 
 // Takes over rc.i_bitrate and i_fps_num of the parameters. The buffer keeps its relative fill.

@@ -6,7 +6,7 @@
 #include <cstring>
 
 #include "h264_encoder/common/encoder.h"
-#include "h264_encoder/measure/trellis.h"
+#include "h264_encoder/macroblock/trellis.h"
 
 namespace OrvanRTC {
 

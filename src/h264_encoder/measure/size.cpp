@@ -1,8 +1,8 @@
 #include "h264_encoder/measure/size.h"
 
-#include "h264_encoder/measure/counters.h"
-#include "h264_encoder/stream/cabac_syntax.h"
-#include "h264_encoder/stream/cavlc_syntax.h"
+#include "h264_encoder/macroblock/cabac_syntax.h"
+#include "h264_encoder/macroblock/cavlc_syntax.h"
+#include "h264_encoder/macroblock/counters.h"
 
 namespace OrvanRTC {
 namespace {

@@ -10,6 +10,7 @@
 #include "h264_encoder/analysis/costs.h"
 #include "h264_encoder/analysis/lowres.h"
 #include "h264_encoder/control/encoder.h"
+#include "h264_encoder/control/ratecontrol.h"
 #include "h264_encoder/macroblock/macroblock_cache.h"
 #include "tools/h264_judge/trial.h"
 
@@ -114,7 +115,7 @@ TEST(H264MotionSearch, MayLookEverywhere) {
     int tried = 0;
     for (int xy = 0; xy < mb.i_mb_count; xy += 4) {
       h264_macroblock_cache_load(h, xy % mb.i_mb_width, xy / mb.i_mb_width);
-      h264_macroblock_analyse(h);  // sets the limits of vectors
+      h264_macroblock_analyse(h, h264_ratecontrol_mb_qp(h));  // sets the limits of vectors
       for (int size = PIXEL_16x16; size <= PIXEL_4x4; ++size) {
         h264_mb_analysis_t a;
         a.i_qp = 26;

@@ -7,7 +7,7 @@
 #include <numeric>
 #include <vector>
 
-#include "h264_encoder/control/adaptive_quant.h"
+#include "h264_encoder/analysis/adaptive_quant.h"
 #include "tools/h264_judge/trial.h"
 
 namespace OrvanRTC {

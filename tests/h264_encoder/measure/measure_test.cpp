@@ -10,16 +10,17 @@
 
 #include "h264_encoder/analysis/analyse.h"
 #include "h264_encoder/control/encoder.h"
+#include "h264_encoder/control/ratecontrol.h"
+#include "h264_encoder/macroblock/cabac_syntax.h"
+#include "h264_encoder/macroblock/cabac_writer.h"
+#include "h264_encoder/macroblock/cavlc_syntax.h"
+#include "h264_encoder/macroblock/cavlc_writer.h"
+#include "h264_encoder/macroblock/counters.h"
 #include "h264_encoder/macroblock/encode.h"
 #include "h264_encoder/macroblock/macroblock_cache.h"
 #include "h264_encoder/macroblock/quant_tables.h"
-#include "h264_encoder/measure/counters.h"
+#include "h264_encoder/macroblock/trellis.h"
 #include "h264_encoder/measure/size.h"
-#include "h264_encoder/measure/trellis.h"
-#include "h264_encoder/stream/cabac_syntax.h"
-#include "h264_encoder/stream/cabac_writer.h"
-#include "h264_encoder/stream/cavlc_syntax.h"
-#include "h264_encoder/stream/cavlc_writer.h"
 #include "tools/h264_judge/trial.h"
 
 namespace OrvanRTC {
@@ -81,7 +82,7 @@ void CodeAgain(h264_t* h, Function function) {
   h->mb.i_last_qp = h->sh.i_qp;
   for (int mb = 0; mb < h->mb.i_mb_count; ++mb) {
     h264_macroblock_cache_load(h, mb % h->mb.i_mb_width, mb / h->mb.i_mb_width);
-    h264_macroblock_analyse(h);
+    h264_macroblock_analyse(h, h264_ratecontrol_mb_qp(h));
     h264_macroblock_encode(h);
     if (!is_skip(h->mb.i_type)) {
       const int64_t counted = h264_macroblock_size(h);

@@ -7,10 +7,10 @@
 #include <vector>
 
 #include "h264_encoder/common/bitstream.h"
+#include "h264_encoder/control/sei.h"
 #include "h264_encoder/kernels/nal_escape.h"
-#include "h264_encoder/stream/cabac_writer.h"
+#include "h264_encoder/macroblock/cabac_writer.h"
 #include "h264_encoder/stream/nal.h"
-#include "h264_encoder/stream/sei.h"
 #include "system_wrappers/aligned_malloc.h"
 
 namespace OrvanRTC {

@@ -7,8 +7,8 @@
 #include <memory>
 #include <vector>
 
+#include "h264_encoder/control/references.h"
 #include "h264_encoder/kernels/cpu_flags.h"
-#include "h264_encoder/stream/references.h"
 #include "system_wrappers/aligned_malloc.h"
 
 namespace OrvanRTC {

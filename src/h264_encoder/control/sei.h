@@ -1,6 +1,6 @@
 // Messages beside the picture itself, and units that only fill up.
-#ifndef H264_ENCODER_STREAM_SEI_H_
-#define H264_ENCODER_STREAM_SEI_H_
+#ifndef H264_ENCODER_CONTROL_SEI_H_
+#define H264_ENCODER_CONTROL_SEI_H_
 
 #include "h264_encoder/common/encoder.h"
 
@@ -23,4 +23,4 @@ void h264_filler_write(bs_t* s, int bytes);
 
 }  // namespace OrvanRTC
 
-#endif  // H264_ENCODER_STREAM_SEI_H_
+#endif  // H264_ENCODER_CONTROL_SEI_H_

@@ -1,6 +1,6 @@
 // Codes the macroblocks of a picture, filters its reconstruction a row behind, and hands it out.
-#ifndef H264_ENCODER_STREAM_SLICE_H_
-#define H264_ENCODER_STREAM_SLICE_H_
+#ifndef H264_ENCODER_CONTROL_SLICE_H_
+#define H264_ENCODER_CONTROL_SLICE_H_
 
 #include "h264_encoder/common/encoder.h"
 
@@ -15,4 +15,4 @@ int h264_encoder_frame_end(h264_t* h, h264_nal_t** pp_nal, int* pi_nal, h264_pic
 
 }  // namespace OrvanRTC
 
-#endif  // H264_ENCODER_STREAM_SLICE_H_
+#endif  // H264_ENCODER_CONTROL_SLICE_H_

@@ -1,4 +1,4 @@
-#include "h264_encoder/macroblock/matrix_file.h"
+#include "h264_encoder/stream/matrix_file.h"
 
 #include <algorithm>
 #include <charconv>

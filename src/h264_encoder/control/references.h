@@ -1,7 +1,7 @@
 // Which pictures stay as references, and which one the next picture predicts from. In usage 257 the
 // far end's acknowledgements decide; the decoder is told by memory-management operations.
-#ifndef H264_ENCODER_STREAM_REFERENCES_H_
-#define H264_ENCODER_STREAM_REFERENCES_H_
+#ifndef H264_ENCODER_CONTROL_REFERENCES_H_
+#define H264_ENCODER_CONTROL_REFERENCES_H_
 
 #include "h264_encoder/common/encoder.h"
 
@@ -28,4 +28,4 @@ h264_frame_t* h264_frame_shift(h264_frame_t** list);
 
 }  // namespace OrvanRTC
 
-#endif  // H264_ENCODER_STREAM_REFERENCES_H_
+#endif  // H264_ENCODER_CONTROL_REFERENCES_H_

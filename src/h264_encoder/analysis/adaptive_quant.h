@@ -1,6 +1,6 @@
 // Shares quality out within a picture: busy macroblocks hide more than flat ones.
-#ifndef H264_ENCODER_CONTROL_ADAPTIVE_QUANT_H_
-#define H264_ENCODER_CONTROL_ADAPTIVE_QUANT_H_
+#ifndef H264_ENCODER_ANALYSIS_ADAPTIVE_QUANT_H_
+#define H264_ENCODER_ANALYSIS_ADAPTIVE_QUANT_H_
 
 #include <cstdint>
 
@@ -17,4 +17,4 @@ int h264_exp2fix8(float offset);  // 256 * 2^(-offset / 6), at most 0xffff
 
 }  // namespace OrvanRTC
 
-#endif  // H264_ENCODER_CONTROL_ADAPTIVE_QUANT_H_
+#endif  // H264_ENCODER_ANALYSIS_ADAPTIVE_QUANT_H_

@@ -1,6 +1,6 @@
 // What bins cost that arithmetic coding would write, in 1/256 bit.
-#ifndef H264_ENCODER_MEASURE_CABAC_ENTROPY_H_
-#define H264_ENCODER_MEASURE_CABAC_ENTROPY_H_
+#ifndef H264_ENCODER_MACROBLOCK_CABAC_ENTROPY_H_
+#define H264_ENCODER_MACROBLOCK_CABAC_ENTROPY_H_
 
 #include <cstdint>
 
@@ -22,4 +22,4 @@ const h264_cabac_unary_t& h264_cabac_unary();
 
 }  // namespace OrvanRTC
 
-#endif  // H264_ENCODER_MEASURE_CABAC_ENTROPY_H_
+#endif  // H264_ENCODER_MACROBLOCK_CABAC_ENTROPY_H_

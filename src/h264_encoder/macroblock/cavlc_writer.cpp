@@ -1,6 +1,6 @@
-#include "h264_encoder/stream/cavlc_writer.h"
+#include "h264_encoder/macroblock/cavlc_writer.h"
 
-#include "h264_encoder/stream/cavlc_syntax.h"
+#include "h264_encoder/macroblock/cavlc_syntax.h"
 #include "h264_encoder/stream/pcm.h"
 
 namespace OrvanRTC {

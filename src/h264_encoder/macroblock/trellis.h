@@ -1,7 +1,7 @@
 // Quantisation that weighs the error of each level against the bits that the block will take. In
 // place of the quantisers of the kernels; all return whether a level is left.
-#ifndef H264_ENCODER_MEASURE_TRELLIS_H_
-#define H264_ENCODER_MEASURE_TRELLIS_H_
+#ifndef H264_ENCODER_MACROBLOCK_TRELLIS_H_
+#define H264_ENCODER_MACROBLOCK_TRELLIS_H_
 
 #include "h264_encoder/common/encoder.h"
 
@@ -22,4 +22,4 @@ void h264_psy_trellis_init(h264_t* h, bool both_transforms);
 
 }  // namespace OrvanRTC
 
-#endif  // H264_ENCODER_MEASURE_TRELLIS_H_
+#endif  // H264_ENCODER_MACROBLOCK_TRELLIS_H_

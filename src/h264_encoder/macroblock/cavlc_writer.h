@@ -1,6 +1,6 @@
 // Writes macroblocks with variable-length codes.
-#ifndef H264_ENCODER_STREAM_CAVLC_WRITER_H_
-#define H264_ENCODER_STREAM_CAVLC_WRITER_H_
+#ifndef H264_ENCODER_MACROBLOCK_CAVLC_WRITER_H_
+#define H264_ENCODER_MACROBLOCK_CAVLC_WRITER_H_
 
 #include "h264_encoder/common/encoder.h"
 
@@ -12,4 +12,4 @@ void h264_macroblock_write_cavlc(h264_t* h);
 
 }  // namespace OrvanRTC
 
-#endif  // H264_ENCODER_STREAM_CAVLC_WRITER_H_
+#endif  // H264_ENCODER_MACROBLOCK_CAVLC_WRITER_H_

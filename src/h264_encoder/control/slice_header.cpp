@@ -1,5 +1,5 @@
 // The slice header.
-#include "h264_encoder/stream/slice_header.h"
+#include "h264_encoder/control/slice_header.h"
 
 #include <algorithm>
 #include <cstdlib>

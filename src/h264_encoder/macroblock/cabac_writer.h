@@ -1,6 +1,6 @@
 // Writes macroblocks as arithmetic-coded syntax elements.
-#ifndef H264_ENCODER_STREAM_CABAC_WRITER_H_
-#define H264_ENCODER_STREAM_CABAC_WRITER_H_
+#ifndef H264_ENCODER_MACROBLOCK_CABAC_WRITER_H_
+#define H264_ENCODER_MACROBLOCK_CABAC_WRITER_H_
 
 #include "h264_encoder/common/encoder.h"
 
@@ -18,4 +18,4 @@ void h264_macroblock_write_cabac(h264_t* h, h264_cabac_t* cb);
 
 }  // namespace OrvanRTC
 
-#endif  // H264_ENCODER_STREAM_CABAC_WRITER_H_
+#endif  // H264_ENCODER_MACROBLOCK_CABAC_WRITER_H_

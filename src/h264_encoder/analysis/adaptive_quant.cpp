@@ -1,4 +1,4 @@
-#include "h264_encoder/control/adaptive_quant.h"
+#include "h264_encoder/analysis/adaptive_quant.h"
 
 #include <algorithm>
 #include <array>

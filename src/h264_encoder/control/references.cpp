@@ -1,5 +1,5 @@
 // Reference pictures: which ones stay, and which one the next picture predicts from.
-#include "h264_encoder/stream/references.h"
+#include "h264_encoder/control/references.h"
 
 #include <algorithm>
 #include <climits>
@@ -277,6 +277,7 @@ void SetUpWeights(h264_t* h) {
 // A picture that the far end decoded. Of long-term ones only the nearest stays acknowledged.
 void Acknowledge(h264_t* h, h264_frame_t* frame, int status) {
   frame->b_acknowledged = status;
+  if (status && frame->i_pps_written == h->i_pps_written) h->b_pps_arrived = 1;
   if (!status || !frame->b_long_term) return;
   for (h264_frame_t** entry = h->frames.reference; *entry; ++entry) {
     h264_frame_t* const other = *entry;

@@ -1,13 +1,13 @@
-#include "h264_encoder/measure/trellis.h"
+#include "h264_encoder/macroblock/trellis.h"
 
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
+#include "h264_encoder/macroblock/cabac_syntax.h"
+#include "h264_encoder/macroblock/cavlc_syntax.h"
+#include "h264_encoder/macroblock/counters.h"
 #include "h264_encoder/macroblock/quant_tables.h"
-#include "h264_encoder/measure/counters.h"
-#include "h264_encoder/stream/cabac_syntax.h"
-#include "h264_encoder/stream/cavlc_syntax.h"
 
 namespace OrvanRTC {
 namespace {

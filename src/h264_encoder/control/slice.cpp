@@ -1,21 +1,21 @@
 // Codes the macroblocks of a picture and filters its reconstruction one row behind.
-#include "h264_encoder/stream/slice.h"
+#include "h264_encoder/control/slice.h"
 
 #include <algorithm>
 #include <cstring>
 
 #include "h264_encoder/analysis/analyse.h"
 #include "h264_encoder/control/ratecontrol.h"
+#include "h264_encoder/control/sei.h"
+#include "h264_encoder/control/slice_header.h"
 #include "h264_encoder/kernels/frame_planes.h"
+#include "h264_encoder/macroblock/cabac_writer.h"
+#include "h264_encoder/macroblock/cavlc_writer.h"
 #include "h264_encoder/macroblock/encode.h"
 #include "h264_encoder/macroblock/frames.h"
 #include "h264_encoder/macroblock/macroblock_cache.h"
-#include "h264_encoder/stream/cabac_writer.h"
-#include "h264_encoder/stream/cavlc_writer.h"
 #include "h264_encoder/stream/nal.h"
 #include "h264_encoder/stream/quality.h"
-#include "h264_encoder/stream/sei.h"
-#include "h264_encoder/stream/slice_header.h"
 
 namespace OrvanRTC {
 namespace {
@@ -283,7 +283,7 @@ void PictureWriter::StartRow(int mb_y) {
 
 void PictureWriter::CodeMacroblock(int xy) {
   h264_macroblock_cache_load(h_, xy % h_->mb.i_mb_width, xy / h_->mb.i_mb_width);
-  h264_macroblock_analyse(h_);
+  h264_macroblock_analyse(h_, h264_ratecontrol_mb_qp(h_));
   h264_macroblock_encode(h_);
 }
 

@@ -1,7 +1,7 @@
 // Macroblocks in variable-length codes, for any taker of bits: the one that writes, or one that
 // only counts. It takes up to 32 bits at once (Put) and numbers without and with sign (Ue, Se).
-#ifndef H264_ENCODER_STREAM_CAVLC_SYNTAX_H_
-#define H264_ENCODER_STREAM_CAVLC_SYNTAX_H_
+#ifndef H264_ENCODER_MACROBLOCK_CAVLC_SYNTAX_H_
+#define H264_ENCODER_MACROBLOCK_CAVLC_SYNTAX_H_
 
 #include <algorithm>
 #include <bit>
@@ -324,4 +324,4 @@ void WriteTexture(h264_t* h, Bits* s) {
 
 }  // namespace OrvanRTC::cavlc
 
-#endif  // H264_ENCODER_STREAM_CAVLC_SYNTAX_H_
+#endif  // H264_ENCODER_MACROBLOCK_CAVLC_SYNTAX_H_

@@ -1,6 +1,6 @@
 // The slice header: filled once a picture, written once a slice.
-#ifndef H264_ENCODER_STREAM_SLICE_HEADER_H_
-#define H264_ENCODER_STREAM_SLICE_HEADER_H_
+#ifndef H264_ENCODER_CONTROL_SLICE_HEADER_H_
+#define H264_ENCODER_CONTROL_SLICE_HEADER_H_
 
 #include "h264_encoder/common/encoder.h"
 
@@ -19,4 +19,4 @@ void h264_slice_header_write(bs_t* s, const h264_slice_header_t* sh, int i_nal_r
 
 }  // namespace OrvanRTC
 
-#endif  // H264_ENCODER_STREAM_SLICE_HEADER_H_
+#endif  // H264_ENCODER_CONTROL_SLICE_HEADER_H_

@@ -1,12 +1,12 @@
 // Takers of syntax elements that only count what they would cost, in 1/256 bit.
-#ifndef H264_ENCODER_MEASURE_COUNTERS_H_
-#define H264_ENCODER_MEASURE_COUNTERS_H_
+#ifndef H264_ENCODER_MACROBLOCK_COUNTERS_H_
+#define H264_ENCODER_MACROBLOCK_COUNTERS_H_
 
 #include <cstdint>
 #include <cstring>
 
 #include "h264_encoder/common/encoder.h"
-#include "h264_encoder/measure/cabac_entropy.h"
+#include "h264_encoder/macroblock/cabac_entropy.h"
 
 namespace OrvanRTC {
 
@@ -51,4 +51,4 @@ class CavlcCounter {
 
 }  // namespace OrvanRTC
 
-#endif  // H264_ENCODER_MEASURE_COUNTERS_H_
+#endif  // H264_ENCODER_MACROBLOCK_COUNTERS_H_

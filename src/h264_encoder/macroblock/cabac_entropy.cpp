@@ -1,4 +1,4 @@
-#include "h264_encoder/measure/cabac_entropy.h"
+#include "h264_encoder/macroblock/cabac_entropy.h"
 
 #include "h264_encoder/kernels/cabac.h"
 

@@ -1,6 +1,6 @@
-#include "h264_encoder/stream/sei.h"
+#include "h264_encoder/control/sei.h"
 
-#include "h264_encoder/stream/slice_header.h"
+#include "h264_encoder/control/slice_header.h"
 
 namespace OrvanRTC {
 namespace {

@@ -2,8 +2,8 @@
 // any coder: the one that writes, or one that only counts. It has bins with a context (Decide),
 // signs of numbers, the bin that could end the slice but doesn't (EndBin), and Exp-Golomb codes of
 // an order in bins without context.
-#ifndef H264_ENCODER_STREAM_CABAC_SYNTAX_H_
-#define H264_ENCODER_STREAM_CABAC_SYNTAX_H_
+#ifndef H264_ENCODER_MACROBLOCK_CABAC_SYNTAX_H_
+#define H264_ENCODER_MACROBLOCK_CABAC_SYNTAX_H_
 
 #include <algorithm>
 #include <cstdlib>
@@ -566,4 +566,4 @@ void WriteTexture(h264_t* h, Coder* cb) {
 
 }  // namespace OrvanRTC::cabac
 
-#endif  // H264_ENCODER_STREAM_CABAC_SYNTAX_H_
+#endif  // H264_ENCODER_MACROBLOCK_CABAC_SYNTAX_H_

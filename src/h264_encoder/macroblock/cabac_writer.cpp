@@ -1,10 +1,10 @@
-#include "h264_encoder/stream/cabac_writer.h"
+#include "h264_encoder/macroblock/cabac_writer.h"
 
 #include <algorithm>
 #include <bit>
 
+#include "h264_encoder/macroblock/cabac_syntax.h"
 #include "h264_encoder/stream/cabac_contexts.h"
-#include "h264_encoder/stream/cabac_syntax.h"
 #include "h264_encoder/stream/pcm.h"
 
 namespace OrvanRTC {
