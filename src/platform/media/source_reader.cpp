@@ -93,6 +93,7 @@ class SourceReader final : public ComObject<IMFSourceReader> {
     char head[12] = {};
     const bool is_wav = avio_read(io_, reinterpret_cast<unsigned char*>(head), 12) == 12 &&
                         memcmp(head, "RIFF", 4) == 0 && memcmp(head + 8, "WAVE", 4) == 0;
+    if (is_wav && HeaderHasNoEnd()) return false;
     avio_seek(io_, 0, SEEK_SET);
     file_ = avformat_alloc_context();
     if (!file_) return false;
@@ -104,6 +105,19 @@ class SourceReader final : public ComObject<IMFSourceReader> {
     const bool opened = avformat_open_input(&file_, path, nullptr, nullptr) == 0;
     io_->seekable = seekable;
     return opened;
+  }
+
+  // Zeros in place of the samples are parts of length 0. The search for the samples would go
+  // through all of them.
+  bool HeaderHasNoEnd() {
+    constexpr int kMostParts = 4096;
+    for (int part = 0; part < kMostParts; ++part) {
+      const uint32_t tag = avio_rl32(io_);
+      const int64_t size = avio_rl32(io_);
+      if (avio_feof(io_) || tag == MKTAG('d', 'a', 't', 'a')) return false;
+      if (avio_skip(io_, size + size % 2) < 0) return false;
+    }
+    return true;
   }
 
   // Without an index the length is a guess, far off when the sound changes.

@@ -263,7 +263,8 @@ TEST_F(AudioFilesTest, DamagedFilesEnd) {
   }
 }
 
-TEST_F(AudioFilesTest, ATailOfZerosHoldsNobodyUp) {
+// In place of the samples, or behind them.
+TEST_F(AudioFilesTest, ZerosHoldNobodyUp) {
   const Samples second(16000, 1000);
   const auto writer = CreateWavFileWriter();
   ASSERT_TRUE(writer->Open(Path("tail.wav").c_str(), 16000, 1));
@@ -277,6 +278,13 @@ TEST_F(AudioFilesTest, ATailOfZerosHoldsNobodyUp) {
   for (int round = 0; round < 2; ++round) {
     EXPECT_EQ(second, ReadAll(reader.get()));
     EXPECT_TRUE(reader->Rewind());
+  }
+  for (const size_t header_bytes : {12, 36}) {
+    std::filesystem::copy_file(Path("tail.wav"), Path("cut.wav"),
+                               std::filesystem::copy_options::overwrite_existing);
+    std::filesystem::resize_file(Path("cut.wav"), header_bytes);
+    std::filesystem::resize_file(Path("cut.wav"), 50'000'000);
+    EXPECT_FALSE(reader->Open(Path("cut.wav").c_str())) << header_bytes;
   }
   EXPECT_LT(CpuMicroseconds() - start_us, 1e6);
 }
