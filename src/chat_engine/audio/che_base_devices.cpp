@@ -2,6 +2,7 @@
 // a call runs.
 #include <strings.h>
 
+#include <algorithm>
 #include <cstring>
 #include <string>
 #include <vector>
@@ -418,8 +419,8 @@ void ChEBaseImpl::OnWarningIsReported(int32_t code) {
   observer_.Tell([event](AudioEngineObserver& observer) { observer.OnDeviceEvent(event); });
 }
 
-// Takes the waiting changes of one direction and moves the direction, if the host has started it,
-// to the default communication device.
+// Takes the waiting changes of one direction. Unless the host has chosen a device that is still
+// there, the direction moves to the default communication device.
 void ChEBaseImpl::FollowDeviceChanges(SoundDirection* direction, int32_t next_change) {
   std::vector<DeviceChange> changes;
   int32_t error = 0;
@@ -433,9 +434,20 @@ void ChEBaseImpl::FollowDeviceChanges(SoundDirection* direction, int32_t next_ch
       length = sizeof(change);
     }
     if (changes.empty()) return;
-    if (direction->wanted) direction->Stop();
-    direction->Select(kDefaultCommunicationDevice);
-    if (direction->wanted) error = direction->Start();
+    const std::string chosen = direction->chosen_device;
+    const bool concerns_others =
+        !chosen.empty() && direction->DeviceId() == chosen &&
+        direction->Runs() == direction->wanted &&
+        std::none_of(changes.begin(), changes.end(),
+                     [&chosen](const DeviceChange& one) { return one.id == chosen; });
+    if (!concerns_others) {
+      if (direction->wanted) direction->Stop();
+      if (chosen.empty() || direction->Select(chosen) != 0) {
+        direction->Select(kDefaultCommunicationDevice);
+        direction->chosen_device = chosen;  // it may come back
+      }
+      if (direction->wanted) error = direction->Start();
+    }
   }
   observer_.Tell([&](AudioEngineObserver& observer) {
     for (const DeviceChange& change : changes) {

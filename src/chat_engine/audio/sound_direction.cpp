@@ -102,17 +102,23 @@ std::string SoundDirection::DeviceId() const {
 }
 
 int32_t SoundDirection::Select(const std::string& id) {
-  return (device_->*kind_.select_id)(id.c_str());
+  const int32_t result = (device_->*kind_.select_id)(id.c_str());
+  if (result == 0) chosen_device = DeviceId();
+  return result;
 }
 
 int32_t SoundDirection::Select(int32_t number) {
   if (number == kDefaultCommunicationDevice || number == kDefaultDevice) {
+    chosen_device.clear();
     return (device_->*kind_.select_role)(static_cast<WindowsDeviceType>(number));
   }
   // An index that the module's 16 bits cannot hold names no device.
-  return number < 0 || number > UINT16_MAX
-             ? -1
-             : (device_->*kind_.select_index)(static_cast<uint16_t>(number));
+  if (number < 0 || number > UINT16_MAX ||
+      (device_->*kind_.select_index)(static_cast<uint16_t>(number)) != 0) {
+    return -1;
+  }
+  chosen_device = DeviceId();
+  return 0;
 }
 
 int32_t SoundDirection::SelectTested() {
@@ -145,7 +151,7 @@ void SoundDirection::Prepare(int32_t selected, const char* caller, const char* c
 int32_t SoundDirection::Change(const std::function<int32_t()>& select) {
   const bool runs = Runs();
   const bool start = runs || wanted;
-  const std::string old_device = DeviceId();
+  const std::string old_device = DeviceId(), old_choice = chosen_device;
   if (runs) {
     report_.DebugInfo("%s device is modified while %s is active...", kind_.setter, kind_.stream);
     if (Stop() == -1) {
@@ -160,6 +166,7 @@ int32_t SoundDirection::Change(const std::function<int32_t()>& select) {
   } else {
     Select(old_device);
   }
+  chosen_device = old_choice;
   return -1;
 }
 

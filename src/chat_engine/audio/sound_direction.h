@@ -42,6 +42,7 @@ class SoundDirection {
 
   // What the host has started and not stopped, also while no device plays along.
   bool wanted = false;
+  std::string chosen_device;  // by name or place; empty while the host takes the default one
   std::string tested_device;  // that the host chose for tests and calls after them
 
  private:

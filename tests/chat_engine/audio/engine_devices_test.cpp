@@ -117,6 +117,56 @@ TEST_F(EngineDevicesTest, MovesWhatRunsToAHeadsetAndBack) {
   }
 }
 
+// The headset becomes the default when it is plugged in.
+TEST_F(EngineDevicesTest, AChosenDeviceStaysAsLongAsItIsThere) {
+  for (const bool by_place : {false, true}) {
+    SCOPED_TRACE(by_place ? "by place" : "by name");
+    Listener listener;
+    WholeEngine engine;
+    engine.base->RegisterAudioEngineObserver(&listener);
+    ASSERT_EQ(engine.base->Init(), 0);
+    ASSERT_EQ(engine.base->StartPlayout(), 0);
+    ASSERT_EQ(engine.base->StartSend(), 0);
+    if (by_place) {
+      EXPECT_EQ(engine.hardware->SetRecordingDevice(0, 2, false), 0);
+      EXPECT_EQ(engine.hardware->SetPlayoutDevice(0), 0);
+    } else {
+      EXPECT_EQ(engine.hardware->SetRecordingDevice("sim-microphone", 2, false), 0);
+      EXPECT_EQ(engine.hardware->SetPlayoutDevice("sim-speakers"), 0);
+    }
+    EXPECT_EQ(engine.hardware->SetRecordingDevice("nothing", 2, false), -1);
+    const auto expect = [&](const std::string& microphone, const std::string& speaker) {
+      char id[kDeviceTextSize] = {};
+      engine.hardware->GetCurrentPlayoutDevice(id);
+      EXPECT_EQ(id, speaker);
+      EXPECT_EQ(Microphone(engine), microphone);
+      EXPECT_TRUE(engine.impl->device()->Playing() && engine.impl->device()->Recording());
+    };
+    for (int round = 0; round < 2; ++round) {
+      Plug(SIM_ACTIVE);
+      Follow(engine, listener, "headset-microphone 1");
+      Follow(engine, listener, "headset-speaker 1");
+      expect("sim-microphone", "sim-speakers");
+
+      SimAudio_SetState("sim-microphone", SIM_UNPLUGGED);
+      Follow(engine, listener, "sim-microphone 8");
+      expect(kHeadsetMicrophone, "sim-speakers");
+      SimAudio_SetState("sim-microphone", SIM_ACTIVE);
+      Follow(engine, listener, "sim-microphone 1");
+      expect("sim-microphone", "sim-speakers");
+      Plug(SIM_UNPLUGGED);
+      listener.Take();
+    }
+    Plug(SIM_ACTIVE);
+    EXPECT_EQ(engine.hardware->SetRecordingDevice(-1, 2, false), 0);
+    Plug(SIM_UNPLUGGED);
+    Follow(engine, listener, "headset-microphone 8");
+    expect("sim-microphone", "sim-speakers");
+    engine.base->StopSend();
+    engine.base->StopPlayout();
+  }
+}
+
 // A wrong click on a list of devices must not end a call.
 TEST_F(EngineDevicesTest, GoesOnAfterARefusedDevice) {
   WholeEngine engine;

@@ -128,11 +128,10 @@ class AudioDeviceWindowsCore final : public WindowsSoundDevice,
 
     const EDataFlow flow;
     ComPointer<IMMDevice> endpoint;
-    bool by_index = false;
-    uint16_t index = 0;
     WindowsDeviceType role = kDefaultCommunicationDevice;
     std::string id;
     std::string name;
+    std::string missing_id;  // of the endpoint whose place the default took at a start
     // Without an endpoint the selected one is gone; it may come back, or the default takes its
     // place.
     bool IsSelected() const { return endpoint || !id.empty(); }
@@ -161,9 +160,8 @@ class AudioDeviceWindowsCore final : public WindowsSoundDevice,
   int32_t ReadText(const std::string& text, char* out) const;
   bool AcquireDefault(Direction& direction, WindowsDeviceType role);
   bool Reacquire(Direction& direction);
-  int32_t IndexForDsp(const Direction& direction) const;
   void OnDeviceStateChanged(const WCHAR* endpoint_id, DWORD new_state) override;
-  int32_t FindChangedKind(const std::string& endpoint_id, DWORD new_state) const;
+  int32_t FindChangedKind(const std::string& endpoint_id, DWORD new_state);
 
   // audio_device_core_win_streams.cpp
   // Both need the lock; null when the device cannot be opened.

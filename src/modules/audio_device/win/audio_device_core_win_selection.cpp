@@ -73,8 +73,6 @@ int32_t AudioDeviceWindowsCore::Select(Direction& direction, uint16_t index) {
   if (!direction.endpoint) return -1;
   endpoints_.ReadName(*direction.endpoint.get(), &direction.name);
   endpoints_.ReadId(*direction.endpoint.get(), &direction.id);
-  direction.by_index = true;
-  direction.index = index;
   return 0;
 }
 
@@ -89,7 +87,6 @@ int32_t AudioDeviceWindowsCore::Select(Direction& direction, const char* id) {
   direction.endpoint = endpoint;
   direction.id = wanted;
   endpoints_.ReadName(*endpoint.get(), &direction.name);
-  direction.by_index = false;
   return 0;
 }
 
@@ -106,7 +103,6 @@ bool AudioDeviceWindowsCore::AcquireDefault(Direction& direction, WindowsDeviceT
 int32_t AudioDeviceWindowsCore::Select(Direction& direction, WindowsDeviceType role) {
   std::lock_guard guard(*lock_);
   if (direction.initialized || !AcquireDefault(direction, role)) return -1;
-  direction.by_index = false;
   direction.role = role;
   if (&direction != &playout_ || !loopback_follows_playout_) return 0;
   loopback_.endpoint = endpoints_.Default(eRender, EndpointRole(role));
@@ -132,28 +128,17 @@ int32_t AudioDeviceWindowsCore::SetRecordingDevice(uint16_t index) {
 // Takes the selected endpoint anew, as it may have gone and come back. One that is gone gives way
 // to the default. Needs the lock.
 bool AudioDeviceWindowsCore::Reacquire(Direction& direction) {
-  if (direction.by_index && direction.index >= endpoints_.Count(direction.flow)) {
-    trace_.Error("current device selection is invalid => unable to initialize");
-    return false;
-  }
   direction.endpoint.Release();
-  if (direction.by_index) {
-    direction.endpoint = endpoints_.ByIndex(direction.flow, direction.index);
-  } else if (!direction.id.empty()) {
-    direction.endpoint = endpoints_.ById(direction.flow, direction.id);
-  }
-  if (direction.endpoint || (!direction.by_index && AcquireDefault(direction, direction.role))) {
+  if (!direction.id.empty()) direction.endpoint = endpoints_.ById(direction.flow, direction.id);
+  if (direction.endpoint) return true;
+  const std::string missing = direction.id;
+  if (AcquireDefault(direction, direction.role)) {
+    direction.missing_id = missing;
     return true;
   }
   trace_.Error("failed to initialize the %s enpoint device",
                direction.flow == eRender ? "rendering" : "capturing");
   return false;
-}
-
-int32_t AudioDeviceWindowsCore::IndexForDsp(const Direction& direction) const {
-  return direction.by_index
-             ? direction.index
-             : endpoints_.IndexOfDefault(direction.flow, EndpointRole(direction.role));
 }
 
 void AudioDeviceWindowsCore::OnDeviceStateChanged(const WCHAR* endpoint_id, DWORD new_state) {
@@ -187,11 +172,14 @@ void AudioDeviceWindowsCore::OnDeviceStateChanged(const WCHAR* endpoint_id, DWOR
   device_changed_ = true;
 }
 
-// Of the selected endpoints every change counts; of others only that they became active.
-int32_t AudioDeviceWindowsCore::FindChangedKind(const std::string& endpoint_id,
-                                                DWORD new_state) const {
-  if (endpoint_id == recording_.id) return 1;
-  if (endpoint_id == playout_.id) return 0;
+// Of the selected endpoints every change counts, also when a start was faster and took another one;
+// of others only that they became active.
+int32_t AudioDeviceWindowsCore::FindChangedKind(const std::string& endpoint_id, DWORD new_state) {
+  for (Direction* direction : {&recording_, &playout_}) {
+    if (endpoint_id != direction->id && endpoint_id != direction->missing_id) continue;
+    direction->missing_id.clear();
+    return direction == &recording_ ? 1 : 0;
+  }
   if (new_state != DEVICE_STATE_ACTIVE) return -1;
   if (endpoints_.ById(eCapture, endpoint_id)) return 1;
   return endpoints_.ById(eRender, endpoint_id) ? 0 : -1;

@@ -240,8 +240,8 @@ int32_t AudioDeviceWindowsCore::EnableBuiltInAEC(bool enable) {
 }
 
 bool AudioDeviceWindowsCore::SetDspProperties() const {
-  const int32_t playout_index = IndexForDsp(playout_);
-  const int32_t recording_index = IndexForDsp(recording_);
+  const int32_t playout_index = endpoints_.IndexOf(eRender, playout_.id);
+  const int32_t recording_index = endpoints_.IndexOf(eCapture, recording_.id);
   return playout_index >= 0 && recording_index >= 0 &&
          SetVoiceDspProperties(trace_, *dsp_.get(), playout_index, recording_index);
 }

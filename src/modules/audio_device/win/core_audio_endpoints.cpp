@@ -90,17 +90,6 @@ ComPointer<IMMDevice> CoreAudioEndpoints::Default(EDataFlow flow, ERole role) co
   return device;
 }
 
-int32_t CoreAudioEndpoints::IndexOfDefault(EDataFlow flow, ERole role) const {
-  const ComPointer<IMMDevice> device = Default(flow, role);
-  std::string endpoint_id;
-  if (!device || !ReadId(*device.get(), &endpoint_id)) return -1;
-  const int32_t index = IndexOf(flow, endpoint_id, nullptr);
-  if (index < 0) {
-    trace_.Error("Unable to find collection index for default device");
-  }
-  return index;
-}
-
 bool CoreAudioEndpoints::ReadName(IMMDevice& device, std::string* name) const {
   *name = kNotAvailable;
   const auto failed = [this](const char* what, HRESULT result) {

@@ -36,7 +36,8 @@ class CoreAudioEndpoints {
   ComPointer<IMMDevice> ByIndex(EDataFlow flow, UINT index) const;
   ComPointer<IMMDevice> ById(EDataFlow flow, const std::string& endpoint_id) const;
   ComPointer<IMMDevice> Default(EDataFlow flow, ERole role) const;
-  int32_t IndexOfDefault(EDataFlow flow, ERole role) const;
+  int32_t IndexOf(EDataFlow flow, const std::string& endpoint_id,
+                  ComPointer<IMMDevice>* found = nullptr) const;
 
   // False: the text reads "<Device not available>".
   bool ReadName(IMMDevice& device, std::string* name) const;
@@ -44,9 +45,6 @@ class CoreAudioEndpoints {
 
  private:
   ComPointer<IMMDeviceCollection> Active(EDataFlow flow) const;
-  // found: may be null.
-  int32_t IndexOf(EDataFlow flow, const std::string& endpoint_id,
-                  ComPointer<IMMDevice>* found) const;
 
   const Tracer trace_;
   ComPointer<IMMDeviceEnumerator> enumerator_;

@@ -1,6 +1,7 @@
 #include "modules/audio_device/win/endpoint_volume_control.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "common/numbers.h"
 
@@ -32,13 +33,13 @@ int32_t EndpointVolumeControl::GetVolume() const {
     return -1;
   }
   const double part = (db - range.minimum_db) / (range.maximum_db - range.minimum_db);
-  return FloatToInt32(part * 254.999);
+  return FloatToInt32(std::round(part * 255));
 }
 
 bool EndpointVolumeControl::SetVolume(uint32_t value) const {
   Range range;
   if (!OpenRange(&range)) return false;
-  const double part = std::min(value, 255u) / 255.001;
+  const double part = std::min(value, 255u) / 255.0;
   const double db = (range.maximum_db - range.minimum_db) * part + range.minimum_db;
   return ComSucceeded(trace_, range.volume->SetMasterVolumeLevel(static_cast<float>(db), nullptr));
 }

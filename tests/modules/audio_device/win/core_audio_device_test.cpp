@@ -218,6 +218,15 @@ TEST_F(CoreAudioDevice, SelectsByIndexIdAndRole) {
   EXPECT_EQ(0, device.InitPlayout()) << "falls back to the role";
   device.StopPlayout();
 
+  // Its place in the list changes when another one goes.
+  ASSERT_EQ(0, device.SetPlayoutDevice(uint16_t{1}));
+  SimAudio_SetState("sim-speakers", SIM_UNPLUGGED);
+  EXPECT_EQ(0, device.InitPlayout());
+  device.PlayoutDeviceId(id);
+  EXPECT_STREQ("usb", id);
+  device.StopPlayout();
+  SimAudio_SetState("sim-speakers", SIM_ACTIVE);
+
   // Unplugged a moment ago: the host starts a call before it learns that.
   ASSERT_EQ(0, device.SetPlayoutDevice("usb"));
   SimAudio_SetState("usb", SIM_UNPLUGGED);
@@ -231,6 +240,27 @@ TEST_F(CoreAudioDevice, SelectsByIndexIdAndRole) {
   EXPECT_EQ(-1, device.InitPlayout());
   SimAudio_SetState("usb", SIM_ACTIVE);
   EXPECT_EQ(0, device.InitPlayout()) << "the first one that comes";
+}
+
+// Whether the start or the news of the unplugged device is faster, the host hears of it.
+TEST_F(CoreAudioDevice, TellsThatAStartTookAnotherDevice) {
+  SimAudio_Add("usb", "Headset", 0, 48000, 2);
+  CoreCall call;
+  for (int round = 0; round < 30; ++round) {
+    ASSERT_EQ(0, call.device->SetPlayoutDevice("usb"));
+    SimAudio_SetState("usb", SIM_UNPLUGGED);
+    ASSERT_EQ(0, call.device->InitPlayout());
+    for (int wait = 0; wait < 2000 && !call.device->DeviceChanged(); ++wait) SleepMs(1);
+    DeviceChangeRecord record;
+    uint32_t length = sizeof(record);
+    ASSERT_EQ(0, call.device->SoundDeviceControl(2, nullptr, 0, &record, &length)) << round;
+    EXPECT_STREQ("usb", record.id);
+    EXPECT_EQ(SIM_UNPLUGGED, record.state);
+    call.device->StopPlayout();
+    SimAudio_SetState("usb", SIM_ACTIVE);
+    while (call.device->SoundDeviceControl(2, nullptr, 0, &record, &length) != 0) SleepMs(1);
+    call.device->ClearDeviceChanged();
+  }
 }
 
 TEST_F(CoreAudioDevice, AvailabilityIsAskedWithoutHarmDuringACall) {
@@ -249,7 +279,7 @@ TEST_F(CoreAudioDevice, VolumeHasItsScaleOrIsAFailure) {
   for (const uint32_t level : {0u, 100u, 255u, 4000u}) {
     EXPECT_EQ(0, call.device->SetMicrophoneVolume(level));
     EXPECT_EQ(0, call.device->MicrophoneVolume(&volume));
-    EXPECT_NEAR(std::min(level, 255u), volume, 1);
+    EXPECT_EQ(std::min(level, 255u), volume);
   }
   EXPECT_NEAR(0, SimAudio_Volume("sim-microphone"), 0.01);
   volume = 1234;
@@ -329,7 +359,7 @@ TEST_F(CoreAudioDevice, FirstBlockBringsTheMicrophonesLevel) {
     call.device->SetAGC(true);
     ASSERT_EQ(0, call.StartRecording());
     ASSERT_TRUE(CoreCall::WaitFor(call.transport.recorded_blocks, 1));
-    ASSERT_EQ(254u, call.transport.Blocks().first_mic_level);
+    ASSERT_EQ(255u, call.transport.Blocks().first_mic_level);
   }
 }
 
@@ -380,7 +410,7 @@ TEST_F(CoreAudioDevice, IsSupportedWhereEveryEndpointWorks) {
   CoInitializeEx(nullptr, COINIT_APARTMENTTHREADED);
   EXPECT_FALSE(AudioDeviceWindowsCore::CoreAudioIsSupported());
   CoUninitialize();
-  SimAudio_Fault("sim-microphone", SIM_FAIL_CALL, 5);
+  SimAudio_Fault("sim-microphone", SIM_FAIL_CALL, 6);
   EXPECT_FALSE(AudioDeviceWindowsCore::CoreAudioIsSupported());
 }
 
