@@ -300,5 +300,31 @@ TEST(Protection, AnyTwoLossesOfAFrameAreRepaired) {
   }
 }
 
+// As many as are stored, with numbers far ahead of the stream.
+TEST(Protection, InventedPacketsDoNotEndTheRepair) {
+  ProtectedStream stream;
+  std::vector<Bytes> payloads;
+  ReceiveSide receive_side([&](std::span<const uint8_t> payload, const ReceivedRtpHeader&) {
+    payloads.emplace_back(payload.begin(), payload.end());
+    return 0;
+  });
+  Bytes invented = stream.SendFrame().back().data;
+  ASSERT_EQ(invented[12], 117);
+  for (int i = 0; i < 48; ++i) {
+    const int number = 20000 + i;
+    invented[2] = static_cast<uint8_t>(number >> 8);
+    invented[3] = static_cast<uint8_t>(number);
+    receive_side.Receive(invented);
+  }
+  for (int frame = 0; frame < 100; ++frame) {
+    payloads.clear();
+    const auto& packets = stream.SendFrame();
+    for (size_t i = 0; i < packets.size(); ++i) {
+      if (i != 3) receive_side.Receive(packets[i].data);
+    }
+    ASSERT_TRUE(IsWhole(stream.Frame(), payloads)) << frame;
+  }
+}
+
 }  // namespace
 }  // namespace OrvanRTC

@@ -236,7 +236,14 @@ void ForwardErrorCorrection::InsertFECPacket(const ReceivedPacket& received,
     return;
   }
   fec_packet_list_.insert(position, std::move(fec));
-  if (fec_packet_list_.size() > kMaxStoredPackets) fec_packet_list_.erase(fec_packet_list_.begin());
+  if (fec_packet_list_.size() <= kMaxStoredPackets) return;
+  // Invented numbers far ahead go before the oldest, or nothing would be repaired until they are
+  // reached.
+  const auto distant = std::ranges::find_if(fec_packet_list_, [&](const FecPacket& one) {
+    return std::abs(SequenceNumberDifference(one.sequence_number, received.sequence_number)) >
+           kUsefulDistance;
+  });
+  fec_packet_list_.erase(distant == fec_packet_list_.end() ? fec_packet_list_.begin() : distant);
 }
 
 void ForwardErrorCorrection::InsertRecovered(RecoveredPacket packet,
