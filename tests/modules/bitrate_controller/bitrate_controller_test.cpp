@@ -64,6 +64,8 @@ TEST_F(Controller, LossMovesTheRate) {
       {"backwards", 0, {{static_cast<uint32_t>(-50), 200}, {100, 25}}, 541000u * 257 / 512, 25},
       {"little loss", 1000, {{100, 5}, {0, 0}}, 294280, 5},
       {"little loss again: from the last second's lowest", 500, {{100, 0}, {0, 0}}, 294280, 0},
+      {"a cut", 1000, {{100, 100}, {0, 0}}, 236803, 100},
+      {"little loss soon after it: from the cut rate", 200, {{100, 0}, {0, 0}}, 256747, 0},
   };
   for (const auto& step : steps) {
     clock.AdvanceMs(step.after_ms);

@@ -70,6 +70,28 @@ TEST_F(JitterBuffer, KnowsWhetherAFrameHasOvertakenAnother) {
   EXPECT_EQ(Decode(), 3);
 }
 
+TEST_F(JitterBuffer, ALateVp8PacketFreesAllThatWaited) {
+  const auto insert = [this](int i, int without = -1) {
+    const ReceivedPacket first = {.timestamp = kInterval * static_cast<uint32_t>(i + 1),
+                                  .number = static_cast<uint16_t>(kPackets * i),
+                                  .type = i == 0 ? kVideoFrameKey : kVideoFrameDelta,
+                                  .codec = kRtpVideoVP8,
+                                  .vp8 = {.pictureId = static_cast<int16_t>(125 + i)}};
+    const std::vector<ReceivedPacket> packets = FrameOfPackets(first, kPackets);
+    for (int p = 0; p < kPackets; ++p) {
+      if (p != without) Insert(packets[static_cast<size_t>(p)]);
+    }
+    return packets;
+  };
+  insert(0);
+  EXPECT_EQ(Decode(), 0);
+  const std::vector<ReceivedPacket> late = insert(1, 1);
+  for (const int i : {2, 3, 4}) insert(i);
+  EXPECT_EQ(Next(), -1);
+  Insert(late[1]);
+  for (const int i : {1, 2, 3, 4}) EXPECT_EQ(Decode(), i);
+}
+
 TEST_F(JitterBuffer, NothingPassesADamagedKeyFrameButTheNextOne) {
   InsertFrame(0, true);
   EXPECT_EQ(Decode(), 0);
