@@ -34,8 +34,9 @@ class LossyCall {
     Report();
     const uint8_t* data = nullptr;
     const int size = h264enc_encode(enc_, ImageOf(pictures_[number_ % pictures_.size()]), &data);
-    ASSERT_GT(size, 0);
     ++number_;
+    if (enc_->enc->fdec->b_skip_frame) return;
+    ASSERT_GT(size, 0);
     size_t references = 0;
     while (enc_->enc->frames.reference[references]) ++references;
     ASSERT_LE(references, 16u);
@@ -57,6 +58,8 @@ class LossyCall {
   }
 
   bool Chance(int percent) { return static_cast<int>(random_() % 100) < percent; }
+
+  h264enc_t* Encoder() { return enc_; }
 
   int delivered = 0;
   int broken = 0;
@@ -112,6 +115,41 @@ TEST(H264LostPictures, CostAFewPicturesAndNoKeyPicture) {
     const int broken = call.broken;
     for (int i = 0; i < 300; ++i) call.Next(false);
     EXPECT_LE(call.broken - broken, 6) << c.sync_interval;
+  }
+}
+
+// Whatever happens to the first picture that needs another parameter set, those behind it decode.
+TEST(H264LostPictures, NewSettingsArriveWithALaterPicture) {
+  enum { kLost, kSkipped, kLostAndChangedBack };
+  for (const int fate : {kLost, kSkipped, kLostAndChangedBack}) {
+    LossyCall call(6, 15);
+    for (int i = 0; i < 20; ++i) call.Next(false);
+    h264enc_t* const enc = call.Encoder();
+    const auto set_transform = [enc](int allowed) {
+      enc->enc->param.analyse.b_transform_8x8 = allowed;
+      h264enc_control(enc, kH264CountCaller, 0, nullptr);
+    };
+    set_transform(1);
+    if (fate == kSkipped) {
+      enc->enc->b_skip_enabled = 1;
+      h264enc_control(enc, kH264SetExternalSkip, 1, nullptr);
+      h264enc_control(enc, kH264SetMinFps, 100, nullptr);
+      h264enc_control(enc, kH264RequestSkip, 1, nullptr);
+    }
+    call.Next(fate != kSkipped);
+    if (fate == kSkipped) {
+      ASSERT_TRUE(enc->enc->fdec->b_skip_frame);
+      h264enc_control(enc, kH264RequestSkip, 0, nullptr);
+    }
+    if (fate == kLostAndChangedBack) {
+      call.Next(false);
+      set_transform(0);
+      call.Next(true);
+    }
+    for (int i = 0; i < 30; ++i) {
+      call.Next(false);
+      if (HasFatalFailure()) FAIL() << "fate " << fate << ", picture " << i;
+    }
   }
 }
 
