@@ -47,17 +47,23 @@ std::span<const uint8_t> Encode(h264enc_t* encoder, const DrawnPicture& picture)
   return {data, static_cast<size_t>(std::max(size, 0))};
 }
 
-// Every picture comes out at once and as the encoder holds it; one that was lost costs no other.
+// Every picture comes out at once and as the encoder holds it; one that was lost costs no other,
+// unless it was the key picture, which all up to the next one need.
 TEST(H264Decoder, ShowsABroadcastWithoutTheLostPictures) {
   constexpr int kWidth = 178, kHeight = 98;  // cropped in both directions
   const DrawnClip clip("pan", kWidth, kHeight);
   h264enc_t* const encoder = OpenEncoder(kH264UsageBroadcast, kWidth, kHeight);
   H264Viewer viewer;
-  for (int i = 0; i < 40; ++i) {
-    const std::span<const uint8_t> unit = Encode(encoder, clip.Draw(i));
+  std::mt19937 random(5);
+  bool any_key = false;
+  for (int i = 0; i < 600; ++i) {
+    const std::span<const uint8_t> unit = Encode(encoder, clip.Draw(i % 50));
     ASSERT_FALSE(unit.empty());
-    if (i % 12 != 0 && i % 5 == 0) continue;
-    ASSERT_EQ(viewer.Decode(unit, i), kVcmOk) << i;
+    const bool lost = i >= 40 && random() % 10 < 3;
+    if (i % 12 == 0) any_key = !lost;
+    if (lost) continue;
+    ASSERT_EQ(viewer.Decode(unit, i), any_key ? kVcmOk : kVcmError) << i;
+    if (!any_key) continue;
     EXPECT_TRUE(viewer.shown == Reconstruction(*encoder)) << i;
     EXPECT_EQ(viewer.timestamp, 90u * i);
   }

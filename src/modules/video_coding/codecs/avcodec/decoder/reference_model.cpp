@@ -34,6 +34,7 @@ void H264ReferenceModel::Flush() {
   last_reference_frame_num_ = -1;
   width_ = height_ = 0;
   order_count_msb_ = order_count_lsb_ = 0;
+  last_order_count_.reset();
   frame_num_offset_ = last_frame_num_ = 0;
 }
 
@@ -57,6 +58,12 @@ bool H264ReferenceModel::Judge(const ReceivedAccessUnit& unit, uint32_t sender_n
   Picture current;
   current.frame_num = slice.frame_num;
   current.order_count = OrderCount(slice);
+  if (BeganAnew(slice, current.order_count)) {
+    Flush();
+    if (!intra) return false;
+    current.order_count = OrderCount(slice);
+  }
+  if (slice.type != ReceivedSliceType::kB) last_order_count_ = current.order_count;
   current.sender_number = sender_number;
   current.intact = intra || ReferencesAreIntact(unit, current.order_count);
   if (slice.reference) {
@@ -103,6 +110,13 @@ int H264ReferenceModel::OrderCount(const ReceivedSlice& slice) {
     order_count_lsb_ = lsb;
   }
   return msb + lsb;
+}
+
+// Frame numbers after a lost IDR picture may be just those expected. The order count tells: it only
+// goes back with such a picture.
+bool H264ReferenceModel::BeganAnew(const ReceivedSlice& slice, int order_count) const {
+  return !slice.idr && slice.type != ReceivedSliceType::kB && slice.sps.pic_order_cnt_type == 0 &&
+         last_order_count_ && order_count <= *last_order_count_;
 }
 
 bool H264ReferenceModel::ReferencesAreIntact(const ReceivedAccessUnit& unit,

@@ -4,6 +4,7 @@
 #define MODULES_VIDEO_CODING_CODECS_AVCODEC_DECODER_REFERENCE_MODEL_H_
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "modules/video_coding/codecs/avcodec/decoder/access_unit_syntax.h"
@@ -40,6 +41,7 @@ class H264ReferenceModel {
 
   void FillGap(const ReceivedSlice& slice);
   int OrderCount(const ReceivedSlice& slice);
+  bool BeganAnew(const ReceivedSlice& slice, int order_count) const;
   bool ReferencesAreIntact(const ReceivedAccessUnit& unit, int order_count) const;
   const Picture* FirstReference(const ReceivedSlice& slice, int order_count, int list) const;
   void Mark(const ReceivedSlice& slice, Picture* current);
@@ -53,6 +55,7 @@ class H264ReferenceModel {
   // Of the last reference picture, for the order count's high bits.
   int order_count_msb_ = 0;
   int order_count_lsb_ = 0;
+  std::optional<int> last_order_count_;  // of P and I pictures, which are shown as they come
   // Of the last picture, where the order follows the frame number.
   int frame_num_offset_ = 0;
   int last_frame_num_ = 0;
