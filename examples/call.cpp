@@ -18,6 +18,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <span>
 #include <sstream>
 #include <string>
 #include <thread>
@@ -46,8 +47,7 @@ struct Options {
   std::string film;    // a file
   std::string source;  // of user 1, user 2, ...; the last one holds for the rest
   std::vector<VideoChange> changes;
-  std::vector<int> rates;  // kbit/s of each way
-  NetworkSettings network;
+  std::vector<Way> ways = std::vector<Way>(kMostCallUsers);
 };
 
 constexpr int kMostUsers = kMostCallUsers, kMostSeconds = 3600, kMostJitterMs = 10000;
@@ -94,6 +94,45 @@ bool ReadChange(const char* text, VideoChange* change) {
   return false;
 }
 
+// Loss, jitter or rates of the way to each user; a text such as 3:200 is for user 3 alone.
+bool ReadWay(const char* option, const char* text, std::vector<Way>* ways) {
+  unsigned user = 0;
+  int length = 0;
+  sscanf(text, "%u:%n", &user, &length);
+  std::span<Way> chosen = *ways;
+  if (length > 0) {
+    if (user < 1 || user > ways->size()) {
+      Fail(std::string("--") + option + " " + text + ": there is no such user");
+      return false;
+    }
+    chosen = chosen.subspan(user - 1, 1);
+    text += length;
+  }
+  Way read;
+  bool good = true;
+  switch (*option) {
+    case 'l':
+      good = ReadNumber(option, text, 0, 100, &read.loss_percent);
+      for (Way& way : chosen) way.loss_percent = read.loss_percent;
+      break;
+    case 'j':
+      good = ReadNumber(option, text, 0, kMostJitterMs, &read.jitter_ms);
+      for (Way& way : chosen) way.jitter_ms = read.jitter_ms;
+      break;
+    default:
+      for (const std::string& rate : SplitList(text)) {
+        good = good &&
+               ReadNumber(option, rate.c_str(), kLeastRate, kMostRate, &read.rates.emplace_back());
+      }
+      if (read.rates.size() > kMostRates) {
+        Fail("--rate takes at most 8 rates");
+        return false;
+      }
+      for (Way& way : chosen) way.rates = read.rates;
+  }
+  return good;
+}
+
 bool ParseOptions(int argc, char** argv, Options* options) {
   const option names[] = {
       {"in", 1, nullptr, 'i'},      {"seconds", 1, nullptr, 's'}, {"users", 1, nullptr, 'u'},
@@ -119,10 +158,9 @@ bool ParseOptions(int argc, char** argv, Options* options) {
         options->codec = optarg;
         break;
       case 'l':
-        good = ReadNumber(names[i].name, optarg, 0, 100, &options->network.loss_percent);
-        break;
       case 'j':
-        good = ReadNumber(names[i].name, optarg, 0, kMostJitterMs, &options->network.jitter_ms);
+      case 'r':
+        good = ReadWay(names[i].name, optarg, &options->ways);
         break;
       case 'p':
         options->profile = optarg;
@@ -144,12 +182,6 @@ bool ParseOptions(int argc, char** argv, Options* options) {
         break;
       case 'g':
         good = ReadChange(optarg, &options->changes.emplace_back());
-        break;
-      case 'r':
-        for (const std::string& rate : SplitList(optarg)) {
-          good = good && ReadNumber(names[i].name, rate.c_str(), kLeastRate, kMostRate,
-                                    &options->rates.emplace_back());
-        }
         break;
       default:
         good = false;
@@ -425,7 +457,6 @@ int main(int argc, char** argv) {
   }
   VideoSettings video;
   if (!ReadVideo(options, film, &video)) return 2;
-  if (options.rates.size() > kMostRates) return Fail("--rate takes at most 8 rates");
   std::string profile = "{}";
   if (!options.profile.empty()) {
     if (!options.codec.empty()) return Fail("a profile names its codec itself; leave --codec out");
@@ -483,12 +514,13 @@ int main(int argc, char** argv) {
     sockets.push_back(process.network);
     video_sockets.push_back(process.video_network);
   }
-  NetworkSettings video_network = options.network;
+  NetworkSettings video_network;
   video_network.waits_for_room = true;
-  HomeLines lines(processes.size(), options.rates, turns.seconds);
+  options.ways.resize(processes.size());
+  HomeLines lines(options.ways, turns.seconds);
   std::thread pictures([&] { RunNetwork(video_sockets, video_network, &lines); });
   // Until all have hung up.
-  const std::vector<int> lost = RunNetwork(sockets, options.network, &lines);
+  const std::vector<int> lost = RunNetwork(sockets, {}, &lines);
   pictures.join();
 
   std::vector<CallReport> reports(processes.size());

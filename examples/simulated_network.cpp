@@ -91,26 +91,29 @@ class WaitingSender {
 
 }  // namespace
 
-HomeLines::HomeLines(size_t users, std::vector<int> rates, double call_seconds)
-    : rates_(std::move(rates)),
-      part_seconds_(rates_.empty() ? 0 : call_seconds / static_cast<double>(rates_.size())),
-      lines_(users) {}
+HomeLines::HomeLines(std::vector<Way> ways, double call_seconds)
+    : ways_(std::move(ways)), call_seconds_(call_seconds), lines_(ways_.size()) {}
+
+double HomeLines::PartSeconds(size_t to) const {
+  return call_seconds_ / static_cast<double>(ways_[to].rates.size());
+}
 
 std::optional<Clock::time_point> HomeLines::Pass(size_t to, size_t bytes) {
   constexpr size_t kHeaders = 28;  // IP and UDP
   constexpr std::chrono::milliseconds kQueue(300);
   const Clock::time_point now = Clock::now();
-  if (rates_.empty()) return now;
+  const std::vector<int>& rates = ways_[to].rates;
+  if (rates.empty()) return now;
   std::lock_guard<std::mutex> guard(lock_);
   if (begin_ == Clock::time_point()) begin_ = now;
-  const double parts = std::chrono::duration<double>(now - begin_).count() / part_seconds_;
-  const size_t part = std::min(static_cast<size_t>(parts), rates_.size() - 1);
+  const double parts = std::chrono::duration<double>(now - begin_).count() / PartSeconds(to);
+  const size_t part = std::min(static_cast<size_t>(parts), rates.size() - 1);
   Line& line = lines_[to];
   line.free = std::max(line.free, now);
   const auto wait = line.free - now;
   if (wait > kQueue) return {};
   line.free +=
-      std::chrono::nanoseconds(8'000'000 * (bytes + kHeaders) / static_cast<size_t>(rates_[part]));
+      std::chrono::nanoseconds(8'000'000 * (bytes + kHeaders) / static_cast<size_t>(rates[part]));
   if (parts - static_cast<double>(part) >= 0.5) {
     line.parts[part].bytes += bytes + kHeaders;
     line.parts[part].packets += 1;
@@ -121,11 +124,12 @@ std::optional<Clock::time_point> HomeLines::Pass(size_t to, size_t bytes) {
 
 std::vector<HomeLines::Part> HomeLines::Use(size_t to) const {
   std::vector<Part> use;
-  for (size_t i = 0; i < rates_.size(); ++i) {
+  const std::vector<int>& rates = ways_[to].rates;
+  for (size_t i = 0; i < rates.size(); ++i) {
     const auto& part = lines_[to].parts[i];
     use.push_back(
-        {rates_[i],
-         100 * 8 * static_cast<double>(part.bytes) / 1000 / (part_seconds_ / 2) / rates_[i],
+        {rates[i],
+         100 * 8 * static_cast<double>(part.bytes) / 1000 / (PartSeconds(to) / 2) / rates[i],
          part.wait_ms / static_cast<double>(std::max<size_t>(1, part.packets))});
   }
   return use;
@@ -174,9 +178,9 @@ std::vector<int> RunNetwork(const std::vector<int>& sockets, const NetworkSettin
         if (sockets[to] == open[i].fd || (packet->to != 0 && packet->to != to + 1)) continue;
         if (!streams.Wants(static_cast<uint32_t>(to + 1), *packet)) continue;
         const double lost = std::uniform_real_distribution<>(0, 100)(random);
-        const int jitter = std::uniform_int_distribution<>(0, settings.jitter_ms)(random);
+        const int jitter = std::uniform_int_distribution<>(0, lines->To(to).jitter_ms)(random);
         const auto passed = lines->Pass(to, packet->length);
-        if (!passed || lost < settings.loss_percent) {
+        if (!passed || lost < lines->To(to).loss_percent) {
           ++lost_to[to];
           continue;
         }

@@ -34,12 +34,20 @@ struct NetworkPacket {
   uint8_t data[4000];
 };
 
+// The way to one user.
+struct Way {
+  std::vector<int> rates;   // kbit/s, one after another in equal parts of the call; none: no limit
+  double loss_percent = 0;  // of the packets
+  int jitter_ms = 0;        // up to this much more, drawn for each packet
+};
+
 // The ways to the users, as narrow as a home line: what does not fit waits up to 300 ms, then it is
 // lost. Any thread may use them.
 class HomeLines {
  public:
-  // Rates in kbit/s follow each other in equal parts of the call; without one there is no limit.
-  HomeLines(size_t users, std::vector<int> rates, double call_seconds);
+  HomeLines(std::vector<Way> ways, double call_seconds);
+
+  const Way& To(size_t user) const { return ways_[user]; }
 
   // When a packet that comes now has passed the way to a user, or nothing when it is lost.
   std::optional<std::chrono::steady_clock::time_point> Pass(size_t to, size_t bytes);
@@ -61,17 +69,17 @@ class HomeLines {
     } parts[8];
   };
 
+  double PartSeconds(size_t to) const;
+
   std::mutex lock_;
-  const std::vector<int> rates_;
-  const double part_seconds_;
+  const std::vector<Way> ways_;
+  const double call_seconds_;
   std::chrono::steady_clock::time_point begin_;  // of the first packet
   std::vector<Line> lines_;
 };
 
 struct NetworkSettings {
   int delay_ms = 20;
-  int jitter_ms = 0;        // up to this much more, drawn for each packet
-  double loss_percent = 0;  // of the packets on each way
   uint32_t seed = 1;
   // A socket takes some 90 packets at once. What finds no room is lost, or waits on a thread that
   // only sends.
