@@ -226,7 +226,7 @@ inline int h264_luma_planes(const h264_t* h) { return h->mb.i_chroma_format == C
 
 // Two when pictures show a scene to the left and to the right eye in turn.
 inline int h264_views(const h264_t* h) { return h->param.i_frame_packing == 5 ? 2 : 1; }
-// Seconds, within what is believed of a picture.
+// Seconds, within what is believed of a picture. Each of two views stands for half the time.
 inline float h264_clip_duration(const h264_t* h, float seconds) {
   const auto views = static_cast<float>(h264_views(h));
   return std::clamp(seconds, 0.01f / views, 1.0f / views);

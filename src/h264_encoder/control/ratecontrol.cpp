@@ -16,8 +16,6 @@
 namespace OrvanRTC {
 namespace {
 
-// Where two views take turns, each picture stands for half the time.
-
 float RelativeDuration(const h264_t* h) { return h264_relative_duration(h, h->fenc->f_duration); }
 
 // Since the last picture; what was set in between doesn't count.
@@ -195,7 +193,15 @@ double RateEstimate(h264_t* h) {
   const int type = h->sh.i_type;
   const bool constant_quality = rc->rate_factor_constant > 0;
   rc->last_satd = h264_rc_analyse_slice(h);
+  const double cplxsum = rc->short_term_cplxsum;
+  const double cplxcount = rc->short_term_cplxcount;
   double q = Complexity(h);
+  // A key picture is no busier than those around it, it only has nothing to predict from. Where one
+  // comes every second, the next pictures would be starved each time.
+  if (h->param.i_usage == kH264UsageBroadcast && type == SLICE_TYPE_I && cplxcount > 0) {
+    rc->short_term_cplxsum = cplxsum;
+    rc->short_term_cplxcount = cplxcount;
+  }
   if (!std::isfinite(q) || rc->last_satd == 0) {
     q = rc->last_qscale_for[type];
   } else {

@@ -98,6 +98,23 @@ TEST(RateControl, AForcedKeyPictureIsAsGoodAsThePicturesBefore) {
   EXPECT_NEAR(stream.qp.back(), average - 2.9, 2.5);
 }
 
+// A key picture has far more to tell than those behind it, which is no reason to make them coarser.
+TEST(RateControl, RegularKeyPicturesTakeNothingFromTheNextOnes) {
+  constexpr int kInterval = 12;
+  H264Trial trial = SmallStream();
+  trial.usage = kH264UsageBroadcast;
+  trial.bitrate = 150;
+  Stream stream(trial);
+  stream.Code(10 * kInterval);
+  double next = 0;
+  double last = 0;
+  for (int key = 4 * kInterval; key < 10 * kInterval; key += kInterval) {
+    next += stream.qp[key + 1] / 6;
+    last += stream.qp[key - 1] / 6;
+  }
+  EXPECT_LT(next, last + 1.5);
+}
+
 TEST(RateControl, ABusyMacroblockGetsTheHigherQp) {
   EXPECT_NEAR(h264_log2(1), 0, 1e-3);
   EXPECT_NEAR(h264_log2(1000000), std::log2(1e6), 0.02);
