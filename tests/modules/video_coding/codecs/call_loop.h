@@ -103,7 +103,7 @@ class CallLoop : public EncodedImageCallback, public CodecObserver {
 
   void Run(int pictures, uint16_t bandwidth_kbps, const char* clip = "pan") {
     for (int i = 0; i < pictures; ++i, ++picture_) {
-      now_ms_ += 66;
+      now_ms_ += interval_ms;
       const DrawnPicture drawn = DrawnClip(clip, width, height).Draw(picture_);
       const auto size = [&](int plane) { return static_cast<int>(drawn.plane[plane].size()); };
       frame_.AssignPlanes(size(0), drawn.plane[0].data(), size(1), drawn.plane[1].data(), size(2),
@@ -143,6 +143,7 @@ class CallLoop : public EncodedImageCallback, public CodecObserver {
   const std::unique_ptr<VideoEncoder> encoder;
   std::function<void(const EncodedImage&, const CodecSpecificInfo*)> on_frame;
   int width, height;
+  int interval_ms = 66;  // between pictures
   std::string sizes;  // widths asked for
   std::vector<std::unique_ptr<RemoteViewer>> viewers;
   std::unique_ptr<Viewer> second_viewer;  // of the second stream, without losses

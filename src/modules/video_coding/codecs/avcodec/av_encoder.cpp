@@ -1,7 +1,9 @@
 #include "modules/video_coding/codecs/avcodec/av_encoder.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
+#include <utility>
 
 #include "common_video/scaler.h"
 #include "common_video/video_packet.h"
@@ -16,7 +18,9 @@ namespace {
 
 constexpr Tracer kTrace{kModuleVideoCoding};
 
-constexpr int32_t kStartKbps = 200;  // in the standard mode, until a rate is set
+// In the standard mode: the rate until one is set, and what is no pace of a camera any more.
+constexpr int32_t kStartKbps = 200;
+constexpr int64_t kCameraPauseMs = 1000;
 constexpr int32_t kSyncInterval = 6;
 constexpr int32_t kSecondKeyFrameInterval = 6;
 constexpr int32_t kSecondSpsId = 10;
@@ -82,6 +86,8 @@ int32_t AVEncoder::InitEncode(const VideoCodec* settings, int32_t, uint32_t) {
   }
 
   target_kbps_ = kStartKbps;
+  last_picture_ms_ = 0;
+  interval_ms_ = 0;
   control_.Start({width_, height_, main_.settings.f_max_fps, second_.settings.i_bitrate,
                   streams.second_share});
   initialised_ = true;
@@ -183,6 +189,7 @@ int32_t AVEncoder::EncodeMain(const I420VideoFrame& frame) {
     Control(session, kH264SetBitrate, decision->encoder_kbps);
     Control(session, kH264SetAltRateModelOff, control_.IsConnected());
   } else {
+    FollowCamera();
     Control(session, kH264SetBitrate, target_kbps_);
   }
 
@@ -269,6 +276,22 @@ int32_t AVEncoder::Deliver(const Stream& stream, const I420VideoFrame& frame,
 }
 
 // --- Picture sizes ---
+
+// A camera may be slower than it was asked to be, as in the dark. The rate is for the pictures that
+// come.
+void AVEncoder::FollowCamera() {
+  const int64_t now_ms = TickTime::NowMs();
+  const int64_t gap_ms = now_ms - std::exchange(last_picture_ms_, now_ms);
+  if (gap_ms < kCameraPauseMs) {
+    // Faster at once, or the encoder would drop pictures; slower by and by.
+    const auto gap = static_cast<double>(gap_ms);
+    interval_ms_ = gap < 0.75 * interval_ms_ ? gap : interval_ms_ + (gap - interval_ms_) / 16;
+  }
+  const double most = main_.settings.f_max_fps;
+  const double frame_rate = 1000 / std::max(interval_ms_, 1.0);
+  Control(main_.session.get(), kH264SetTargetFps,
+          static_cast<int32_t>(100 * (frame_rate > 0.8 * most ? most : std::round(frame_rate))));
+}
 
 // The base of the ladder is the size whose rates the link has; steps down lead from there to the
 // size in use.

@@ -15,6 +15,8 @@ namespace OrvanRTC {
 
 class AVEncoder final : public CallEncoder {
  public:
+  AVEncoder() : CallEncoder(false) {}
+
   int32_t InitEncode(const VideoCodec* settings, int32_t cores, uint32_t max_payload_size) override;
   // Does not read the wanted types: SetEncoderMode asks for a key frame.
   int32_t Encode(const I420VideoFrame& frame, const CodecSpecificInfo* info,
@@ -60,6 +62,7 @@ class AVEncoder final : public CallEncoder {
   bool AcceptsSize(const I420VideoFrame& frame);
   bool ReopenEncoder();
   void StartMain();
+  void FollowCamera();
   void MoveRateClass();
   void FollowSuggestion();
 
@@ -71,7 +74,10 @@ class AVEncoder final : public CallEncoder {
   I420VideoFrame second_picture_;
 
   H264CallControl control_{&receivers_};  // counts in the custom codec mode
-  int32_t target_kbps_ = 0;               // counts in the standard mode
+  // These count in the standard mode.
+  int32_t target_kbps_ = 0;
+  int64_t last_picture_ms_ = 0;
+  double interval_ms_ = 0;  // between the camera's pictures
 };
 
 }  // namespace OrvanRTC

@@ -409,7 +409,9 @@ TEST_F(AVEncoderTest, StandardMode) {
   const struct {
     int32_t rate;
     const char* calls;
-  } cases[] = {{0, "512=200, encode"}, {700, "512=700, encode"}, {0, "512=700, encode"}};
+  } cases[] = {{0, "1282=1500, 512=200, encode"},
+               {700, "1282=1500, 512=700, encode"},
+               {0, "1282=1500, 512=700, encode"}};
   for (const auto& one : cases) {
     encoder_.setMaxBitrate(one.rate);
     encoder_.SetSendFecLevel(3);

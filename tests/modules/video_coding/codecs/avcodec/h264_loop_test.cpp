@@ -81,5 +81,25 @@ TEST_F(H264Loop, TheSecondStreamDecodesOnItsOwn) {
   EXPECT_LT(static_cast<double>(second.bytes) * 8 / 1000 / (300 * 0.066), 60) << "kbit/s";
 }
 
+// Without reports from the far end.
+TEST_F(H264Loop, TheRateIsKeptWhateverPaceTheCameraHas) {
+  CustomCodecModeFlag = false;
+  const VideoCodec codec = Codec();
+  ASSERT_EQ(loop_.encoder->InitEncode(&codec, 1, 0), kVcmOk);
+  constexpr int kKbps = 300;
+  loop_.encoder->setMaxBitrate(kKbps);
+  for (const int interval_ms : {66, 133, 66, 180, 66}) {
+    loop_.interval_ms = interval_ms;
+    loop_.Run(8000 / interval_ms, 0);
+    loop_.bytes = loop_.key_frames = loop_.other_frames = 0;
+    const int pictures = 24000 / interval_ms;
+    loop_.Run(pictures, 0);
+    EXPECT_NEAR(8.0 * static_cast<double>(loop_.bytes) / (pictures * interval_ms), kKbps,
+                0.12 * kKbps)
+        << interval_ms;
+    EXPECT_EQ(loop_.key_frames + loop_.other_frames, pictures) << interval_ms;
+  }
+}
+
 }  // namespace
 }  // namespace OrvanRTC
