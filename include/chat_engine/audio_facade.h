@@ -64,7 +64,8 @@ class HostStatsObserver {
   ~HostStatsObserver() = default;
 };
 
-// The codes are listed in audio_events.h.
+// The codes are listed in audio_events.h; those of the video side, which all come through OnEvent,
+// in video_events.h.
 class HostEventHandler {
  public:
   virtual void OnDeviceEvent(int32_t /*code*/) {}

@@ -64,6 +64,7 @@ class ChatEngine {
   virtual int32_t StartCall() = 0;
   virtual int32_t StopCall() = 0;
   virtual bool IsInCall() = 0;
+  // Many settings at once, as in {"audioEngine": {"muteStatus": true}}; parameters.md lists them.
   virtual int32_t setParameters(const char* json) = 0;
   // json names what is wanted, as in {"audioEngine": ["codecs", "recordingDevices"]}. length: room
   // in the buffer, then what the answer needs with its terminator; an answer that has no room is
@@ -72,9 +73,10 @@ class ChatEngine {
   virtual AudioFacade* GetAudioFacade() = 0;  // null before InitAudio
   virtual VideoEngine* GetVideoEngine() = 0;  // null before EnableVideo
   virtual int32_t GetStatistics(ChatEngineStats* stats) = 0;
-  // Keys such as "che.audio.mute_me", all of them in src/chat_engine/parameters; -22 for an unknown
-  // key or a bad value, -19 without a video engine. "che.audio.start_file_as_playout" answers the
-  // file's length in ms, and "che.universal.specific.mode" always -22, although it is applied.
+  // Keys such as "che.audio.mute_me": parameters.md, beside this header, lists them with their
+  // values. -22 for an unknown key or a bad value, -19 without a video engine.
+  // "che.audio.start_file_as_playout" answers the file's length in ms, and
+  // "che.universal.specific.mode" always -22, although it is applied.
   virtual int32_t setBoolParameter(const char* key, bool value) = 0;
   virtual int32_t setIntParameter(const char* key, int32_t value) = 0;
   virtual int32_t setInt64Parameter(const char* key, int64_t value) = 0;
@@ -118,7 +120,8 @@ class TraceService {
 extern "C" {
 // The profile is a JSON text, such as {"audioEngine": {"applicationMode": 1, "codec": "OPUS"}}. It
 // holds for the whole process: the one given last replaces it for every engine. Null, or a text
-// that does not parse, is the default profile. Answers null when out of memory.
+// that does not parse, is the default profile. Its keys are in parameters.md. Answers null when out
+// of memory.
 CHAT_ENGINE_EXPORT OrvanRTC::ChatEngine* createChatEngine(const char* profile, void* reserved);
 CHAT_ENGINE_EXPORT void destroyChatEngine(OrvanRTC::ChatEngine* engine);
 // What a device (manufacturer/product) needs in the profile, or null.
@@ -139,6 +142,7 @@ CHAT_ENGINE_EXPORT void registerVideoSource(OrvanRTC::ExternalVideoSource* sourc
 // Which user is drawn in which window; uid 0 is the local one. userManagerPendingView announces a
 // window, then userManagerBindUserView binds it: one that was not announced for this user stays as
 // it is. Who is drawn already moves there with the next startRemoteRender or restartLocalRender.
+// render_mode is that of VideoEngine::setRenderMode.
 CHAT_ENGINE_EXPORT int32_t userManagerPendingView(int32_t reserved, void* window, uint32_t uid);
 CHAT_ENGINE_EXPORT int32_t userManagerBindUserView(uint32_t uid, void* window, int32_t render_mode,
                                                    int32_t reserved);

@@ -2,6 +2,8 @@
 #ifndef CHAT_ENGINE_VIDEO_ENGINE_H_
 #define CHAT_ENGINE_VIDEO_ENGINE_H_
 
+#include <chat_engine/video_events.h>
+
 #include <cstddef>
 #include <cstdint>
 
@@ -42,25 +44,25 @@ struct VideoSendStreamStats {
   int32_t packets;
 };
 
-// Counts since the last report; `coding` holds figures of the video coder.
+// Counts and figures since the last report.
 struct VideoSendStats {
   VideoSendStreamStats main_stream;
   VideoSendStreamStats second_stream;
   int32_t round_trip_ms;
-  int32_t loss;
-  int32_t coding_3;
-  int32_t coding_4;
+  int32_t loss;              // percent, as the receivers report it
+  int32_t target_rate_kbps;  // of the encoder
+  int32_t encode_time_ms;    // of all pictures together
   int32_t captured_width;
   int32_t captured_height;
-  int32_t delivered_frames;
-  int32_t coding_5;
+  int32_t delivered_frames;  // that the source gave
+  int32_t encode_calls;
   int32_t encoded_frames;
-  int32_t coding_7;
-  int32_t coding_8;
+  int32_t encode_errors;
+  int32_t withheld_frames;  // left out by the encoder, to keep the rate
   int32_t report_interval_ms;
-  int32_t coding_9;
-  int32_t coding_10;
-  int32_t coding_11;
+  int32_t smallest_fec_level;   // the strongest protection; 0: none
+  int32_t max_bandwidth_kbps;   // that the receivers' links have
+  int32_t largest_interval_ms;  // between two encoded pictures
 };
 static_assert(sizeof(VideoSendStats) == 29 * 4);
 static_assert(offsetof(VideoSendStats, main_stream.frames) == 16);
@@ -79,7 +81,7 @@ struct VideoReceiverStats {
   int32_t low_stream;
   int32_t decoded_frames;
   int32_t render_notices;
-  int32_t decode_sum;
+  int32_t decode_sum;  // ms
   int32_t report_interval_ms;
   int32_t largest_render_interval_ms;
   int32_t last_render_time_ms;
@@ -101,6 +103,8 @@ class HostVideoTransport {
   virtual void OnRemoteVideoIdle(uint32_t /*uid*/, int32_t /*idle_ms*/) {}
   virtual void OnStatistics(const VideoSendStats* /*sent*/, const VideoReceiverStats* /*received*/,
                             int32_t /*count*/) {}
+  // The engine would rather have another stream of this user: 0 main, 1 low bit rate. The host
+  // carries the wish to that user's host, which calls setRemoteLowStreamRequest there.
   virtual void OnStreamSwitched(uint32_t /*uid*/, int32_t /*stream*/) {}
   // 0 when the receivers can take at most 80 kbit/s for half a second, 1 when more again.
   virtual void OnLoadState(int32_t /*state*/) {}
@@ -127,8 +131,9 @@ static_assert(offsetof(VideoFrameInfo, u) == 32);
 static_assert(offsetof(VideoFrameInfo, v) == 40);
 static_assert(offsetof(VideoFrameInfo, rotation) == 48);
 
-// Sees every frame; false drops it. One for the process (registerVideoFrameObserver). Remote users
-// are decoded side by side, so their calls may come on several threads at once.
+// Sees every frame, also those that the host pushes itself; false drops it. One for the process
+// (registerVideoFrameObserver). Remote users are decoded side by side, so their calls may come on
+// several threads at once.
 class VideoFrameObserver {
  public:
   virtual bool OnCaptureVideoFrame(VideoFrameInfo* /*frame*/) { return true; }
@@ -177,8 +182,12 @@ class VideoEngine {
   virtual int32_t receiveNetMessage(uint32_t uid, const uint8_t* data, uint32_t length) = 0;
   virtual int32_t setHostVideoTransport(HostVideoTransport* transport) = 0;
   virtual int32_t clearHostVideoTransport() = 0;
-  // Every two seconds or so: notices users that fell silent and reports statistics.
+  // Every two seconds or so: notices users that fell silent and reports statistics, from the second
+  // time on.
   virtual int32_t checkRemoteUsers() = 0;
+  // Null: what the codec's size and rate ask for. Answers 0 without a start when a source runs or
+  // the user only receives; an event tells. Each start ends the stream of low bit rate, until
+  // somebody asks for it again.
   virtual int32_t startCapture(const CaptureRequest* wanted) = 0;
   virtual int32_t stopCapture() = 0;
   virtual bool isCapturing() = 0;  // also while its camera is unplugged, which may come back
@@ -195,27 +204,41 @@ class VideoEngine {
   // 0 VP8, 1 H.264; 6 and 7 the same in the engine's own packets, the default. Changes the mode in
   // mid-call, in which all remote users begin anew.
   virtual int32_t setCodec(int32_t index) = 0;
+  // 0 VP8, 1 H.264, in the mode that is on. Refuses what codecs have no level for: sizes beyond
+  // 36864 blocks of 16x16, such as 4096x2304.
   virtual int32_t setCodec(int32_t index, int32_t width, int32_t height) = 0;
   virtual int32_t setCodecResolution(int32_t width, int32_t height) = 0;
+  // 0: no cap of the host's. Less than 10000 is refused, and some 60000 are sent in any case.
   virtual int32_t setMaxVideoBitrate(int32_t bits_per_second) = 0;
   virtual int32_t getSendTargetBitRate() = 0;
   virtual int32_t RequestEncodeKeyFrame() = 0;
+  // bit_rate has no effect: setMaxVideoBitrate does that. frame_rate: 1 to 30.
   virtual int32_t setCodecRates(int32_t bit_rate, int32_t frame_rate) = 0;
   virtual int32_t requestRemoteKeyFrame(uint32_t uid) = 0;
   virtual int32_t getCaptureDeviceCount() = 0;
   virtual int32_t getCaptureDeviceName(int32_t index, char* name, int32_t name_size, char* id,
                                        int32_t id_size) = 0;
+  // No other camera films in the place of one that was named by its id: startCapture fails instead.
   virtual int32_t setCaptureDeviceById(const char* id) = 0;
+  // A camera's place in the list, 1024 for black pictures, 2048 the screen, 2049 the window that
+  // "che.video.window_share.window_id" has chosen.
   virtual int32_t setCaptureDevice(int32_t index) = 0;
   virtual int32_t setChannelProfileType(int32_t type) = 0;
+  // Which stream the user with this id wants from here, as its host was told by OnStreamSwitched: 1
+  // the one of low bit rate, 0 the main one.
   virtual int32_t setRemoteLowStreamRequest(uint32_t uid, int32_t value) = 0;
   virtual int32_t setVideoDelay(uint32_t uid, int32_t delay_ms) = 0;
   virtual int32_t stopRemoteRenderWithUid(uint32_t uid) = 0;
   virtual bool isLocalRendering() = 0;
+  // 1 fills the window and cuts off what lies outside, 2 shows the whole picture, 3 does so where
+  // window and picture have nearly the same shape and else fills.
   virtual int32_t setRenderMode(uint32_t uid, int32_t mode) = 0;
+  // How the host's own window is turned, in quarter turns; for all users.
   virtual int32_t setViewOrientation(uint32_t uid, int32_t orientation) = 0;
+  // One packet of protection for so many of the picture, up to 10; 0: as the loss asks for.
   virtual int32_t setSendFecLevel(int32_t level) = 0;
   virtual void setPreferCaptureSize(bool prefer) = 0;
+  // Always -1. Packets that the host receives go to receiveNetPacket.
   virtual int32_t incomingSendSidePacket(const uint8_t* payload, uint32_t length,
                                          const void* header) = 0;
   virtual void reportStatistics() = 0;

@@ -11,7 +11,10 @@ extern "C" {
 
 /* The far side of the simulated sound machine: mouths, ears, hands and cables.
    int results: 0, or -1 for an unknown id or a bad value, unless said. Where a
-   microphone or a speaker is asked for, a null id is the default one (console). */
+   microphone or a speaker is asked for, a null id is the default one (console).
+   At first there are "sim-microphone" with one channel and "sim-speakers" with two,
+   both at 48000 frames a second. A frame is one sample for each channel, so a buffer for
+   n frames of the speakers holds 2 * n samples, left and right in turn. */
 enum { SIM_ACTIVE = 1, SIM_DISABLED = 2, SIM_NOT_PRESENT = 4, SIM_UNPLUGGED = 8 };
 enum { SIM_ROLE_CONSOLE = 0, SIM_ROLE_COMMUNICATIONS = 2 };
 enum {                     /* faults; value 0 ends each */
@@ -36,8 +39,8 @@ int   SimAudio_Add(const char* id, const char* name, int capture, int rate, int 
 int   SimAudio_SetState(const char* id, int state);
 int   SimAudio_SetDefault(int capture, int role, const char* id);
 int   SimAudio_WriteMic(const char* id, const int16_t* frames, int count);   /* frames taken */
-int   SimAudio_ReadSpeaker(const char* id, int16_t* frames, int count,
-                           int timeout_ms);                                  /* frames read */
+int   SimAudio_ReadSpeaker(const char* id, int16_t* frames, int count,       /* frames read; */
+                           int timeout_ms);         /* room for count * channels samples */
 int   SimAudio_SetEcho(const char* mic, const char* speaker, int delay_ms, float gain);
 int   SimAudio_SetVolume(const char* id, float db, int mute);
 float SimAudio_Volume(const char* id);                                       /* dB */

@@ -3,10 +3,14 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <fstream>
+#include <iterator>
 #include <memory>
+#include <span>
 #include <string>
 
 #include "chat_engine/engine_parts.h"
+#include "chat_engine/parameters/key_tables.h"
 #include "chat_engine/parameters/parameter_helper.h"
 #include "engine_profile/engine_profile.h"
 #include "noting_facade.h"
@@ -218,6 +222,27 @@ TEST(ParameterKeys, AnswerQueries) {
         kBad);
   }
   result->Release();
+}
+
+template <typename Row>
+void ExpectListed(const std::string& table, std::span<const Row> rows) {
+  for (const Row& row : rows) {
+    EXPECT_NE(table.find('"' + std::string(row.name) + '"'), std::string::npos) << row.name;
+  }
+}
+
+TEST(ParameterKeys, AllStandWhereHostsLookForThem) {
+  std::ifstream file(PARAMETERS);
+  const std::string table{std::istreambuf_iterator<char>(file), {}};
+  ExpectListed(table, AudioBoolKeys());
+  ExpectListed(table, AudioIntKeys());
+  ExpectListed(table, AudioStringKeys());
+  ExpectListed(table, AudioObjectKeys());
+  ExpectListed(table, VideoBoolKeys());
+  ExpectListed(table, VideoIntKeys());
+  ExpectListed(table, VideoStringKeys());
+  ExpectListed(table, VideoObjectKeys());
+  ExpectListed(table, QueryKeys());
 }
 
 TEST(JsonForm, AppliesSettingsInTheirOrder) {

@@ -46,15 +46,15 @@ int32_t VideoEngineImpl::TakeStatistics(bool report) {
     sent.round_trip_ms = encoder.round_trip_ms;
     sent.loss = encoder.loss_percent;
     sent.main_stream.quantiser = sent.second_stream.quantiser = encoder.quantiser;
-    sent.coding_3 = encoder.target_rate_kbps;
-    sent.coding_4 = encoder.encode_time_ms;
-    sent.coding_5 = encoder.encode_calls;
+    sent.target_rate_kbps = encoder.target_rate_kbps;
+    sent.encode_time_ms = encoder.encode_time_ms;
+    sent.encode_calls = encoder.encode_calls;
     sent.main_stream.frames = sent.encoded_frames = encoder.delivered_frames;
-    sent.coding_7 = encoder.encode_errors;
-    sent.coding_8 = encoder.withheld_frames;
-    sent.coding_9 = encoder.smallest_fec_level;
-    sent.coding_10 = encoder.max_bandwidth_kbps;
-    sent.coding_11 = encoder.largest_interval_ms;
+    sent.encode_errors = encoder.encode_errors;
+    sent.withheld_frames = encoder.withheld_frames;
+    sent.smallest_fec_level = encoder.smallest_fec_level;
+    sent.max_bandwidth_kbps = encoder.max_bandwidth_kbps;
+    sent.largest_interval_ms = encoder.largest_interval_ms;
   }
 
   std::vector<VideoReceiverStats> received;
