@@ -35,6 +35,14 @@ Profile& GetProfile() {
   return profile;
 }
 
+// 0, which is the default, for rates that no sound has.
+int32_t ReadSampleRate(const JsonNode& section) {
+  const int32_t rate = section.GetInt("audioSampleRate", 0);
+  if (rate == 0 || (rate >= 8000 && rate <= 48000)) return rate;
+  Tracer(kModuleChatEngine).Error("audioSampleRate %d in the profile, only 8000 to 48000", rate);
+  return 0;
+}
+
 template <typename Change>
 void ChangeProfile(Change change) {
   Profile& profile = GetProfile();
@@ -42,7 +50,7 @@ void ChangeProfile(Change change) {
   change(profile.document);
   JsonNode section = profile.document.GetObject(kSection, false);
   hot.external_device = section.GetBool("useAudioExternalDevice", false);
-  hot.sample_rate = section.GetInt("audioSampleRate", 0);
+  hot.sample_rate = ReadSampleRate(section);
   hot.cpu_power = section.GetInt("cpuPower", 0);
   hot.zuapp = section.GetBool("zuapp", false);
   hot.application_mode = section.GetInt("applicationMode", 0);

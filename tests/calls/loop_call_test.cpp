@@ -4,6 +4,8 @@
 
 #include <cmath>
 #include <filesystem>
+#include <optional>
+#include <string>
 #include <unordered_set>
 
 #include "loop_host.h"
@@ -166,6 +168,72 @@ TEST(LoopCall, KeepsAMicrophoneOffThatWasOffBefore) {
     host.engine->StopCall();
     ASSERT_EQ(host.engine->StartCall(), 0);
     EXPECT_FALSE(NextSent(host).empty()) << "the choice held for one call";
+  }
+}
+
+// The first packet of a call with this profile.
+std::optional<SentPacket> FirstSent(const std::string& members) {
+  LoopHost host((R"({"audioEngine":{"useAudioExternalDevice":true,)" + members + "}}").c_str());
+  if (host.engine->InitAudio(&host) != 0 || !host.Begin()) return std::nullopt;
+  const std::vector<SentPacket> sent = NextSent(host);
+  return sent.empty() ? std::nullopt : std::optional(sent.front());
+}
+
+TEST(LoopCall, SendsWhatTheProfileNamesOrTheDefault) {
+  constexpr uint8_t kSilkWideband = 83, kOpus = 120;
+  const struct {
+    const char* members;
+    uint8_t payload_type;
+  } kCases[] = {{R"("codec":"opus")", kSilkWideband},
+                {R"("codec":"")", kSilkWideband},
+                {R"("applicationMode":1,"codec":"OPUS")", kOpus},
+                {R"("applicationMode":1,"codec":"AAC")", kSilkWideband},
+                {R"("applicationMode":1,"codec":"CN")", kSilkWideband},
+                {R"("applicationMode":1,"codec":"red")", kSilkWideband},
+                {R"("applicationMode":1,"codec":"OPUS","audioSampleRate":7)", kOpus}};
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.members);
+    const std::optional<SentPacket> packet = FirstSent(test.members);
+    ASSERT_TRUE(packet);
+    EXPECT_EQ(packet->payload_type, test.payload_type);
+  }
+}
+
+TEST(LoopCall, KeepsItsCodecWhenAnotherIsRefused) {
+  LoopHost host(kLoopProfile);
+  ASSERT_EQ(host.engine->InitAudio(&host), 0);
+  ASSERT_EQ(host.engine->setStringParameter("che.audio.codec.name", "OPUS"), 0);
+  for (const char* name : {"opus", "CN", "red"}) {
+    EXPECT_EQ(host.engine->setStringParameter("che.audio.codec.name", name), -1) << name;
+  }
+  EXPECT_EQ(host.engine->GetAudioFacade()->setCodec(99), -1);
+  ASSERT_TRUE(host.Begin());
+  const std::vector<SentPacket> sent = NextSent(host);
+  ASSERT_FALSE(sent.empty());
+  EXPECT_EQ(sent.front().payload_type, 120);
+}
+
+// Also where the profile had put the user into the audience.
+TEST(LoopCall, SpeaksAgainOnceBackOnStage) {
+  for (const char* members : {R"("applicationMode":0)", R"("applicationMode":1)",
+                              R"("applicationMode":1,"receiveMode":true)"}) {
+    SCOPED_TRACE(members);
+    LoopHost host(
+        (std::string(R"({"audioEngine":{"useAudioExternalDevice":true,)") + members + "}}")
+            .c_str());
+    ASSERT_EQ(host.engine->InitAudio(&host), 0);
+    ASSERT_TRUE(host.Begin());
+    for (const int32_t stage : {1, 0}) {
+      host.engine->setIntParameter("che.universal.specific.mode", 2);
+      EXPECT_TRUE(SucceedsOnce([&] {
+        Sleep(100);
+        host.TakeSent();  // was under way
+        Sleep(200);
+        return host.TakeSent().empty();
+      }));
+      host.engine->setIntParameter("che.universal.specific.mode", stage);
+      EXPECT_FALSE(NextSent(host).empty()) << stage;
+    }
   }
 }
 

@@ -12,7 +12,7 @@ namespace OrvanRTC {
 namespace {
 
 constexpr Tracer kTrace(kModuleChatEngine);
-constexpr int32_t kReceiveOnlyMode = 6;
+constexpr char kDefaultCodec[] = "DRIM";
 constexpr int32_t kMostVolumes = 10;
 
 template <typename Interface>
@@ -59,8 +59,11 @@ int32_t AudioFacadeImpl::init() {
     return -1;
   }
   selectApplicationMode();
-  const std::string codec = ProfileString("codec", "DRIM");
-  setCodecByName(codec.c_str());
+  const std::string codec = ProfileString("codec", kDefaultCodec);
+  if (setCodecByName(codec.c_str()) != 0) {
+    kTrace.Error("no codec '%s' as in the profile, the call keeps the default", codec.c_str());
+    setCodecByName(kDefaultCodec);
+  }
   base_->registerJitterStatisticsCallBack(this);
   base_->RegisterAudioEngineObserver(this);
   ReadProcessingSwitches();
@@ -77,7 +80,8 @@ int32_t AudioFacadeImpl::terminate() {
   base_->deRegisterJitterStatisticsCallBack();
   DropEngine();
   // Everything but the host's objects begins anew.
-  interrupted_ = muted_ = receive_only_ = red_on_ = agc_on_ = ns_on_ = bss_on_ = false;
+  LeaveAudience();
+  interrupted_ = muted_ = red_on_ = agc_on_ = ns_on_ = bss_on_ = false;
   speaker_on_ = stereo_playout_ = stereo_recording_ = video_enabled_ = false;
   codec_index_ = frame_interleave_ = dtx_mode_ = agc_gain_db_ = 0;
   received_packets_ = sent_packets_ = 0;
@@ -121,7 +125,7 @@ int32_t AudioFacadeImpl::restart() {
   const bool muted = muted_, receive_only = receive_only_;
   stopCall();
   muted_ = muted;
-  receive_only_ = receive_only;
+  if (receive_only) setApplicationSpecificMode(2);
   EndTests();
   base_->Terminate();
   return StartEngine() ? 0 : -1;
@@ -131,14 +135,13 @@ bool AudioFacadeImpl::StartEngine() {
   if (base_->Init(stereo_recording_) != 0) return false;
   hardware_->SetAudioMode(ProfileInt("audioMode", 3));
   CodecInst codec;
-  if (codec_->GetCodec(codec_index_, &codec) == 0) codec_->SetSendCodec(codec);
+  if (codec_->GetCodec(codec_index_, &codec) != 0 || codec_->SetSendCodec(codec) != 0) return false;
   codec_->SetREDStatus(red_on_);
   network_->RegisterChETransport(this);
   if (base_->StartReceive() != 0 || base_->StartPlayout() != 0) return false;
   // Before the first block: gain control that is not wanted would turn the microphone up or down.
   processing_->SetAgcStatus(ProfileBool("agcOn", true), 1);
-  const bool sends = ProfileInt("appMode", 0) != kReceiveOnlyMode && !receive_only_;
-  if (sends && base_->StartSend() != 0) return false;
+  if (Sends() && base_->StartSend() != 0) return false;
   in_call_ = true;
   base_->SuppressCaptureLevelReport(muted_);
   ReadRoute();
@@ -172,7 +175,8 @@ int32_t AudioFacadeImpl::stopCall() {
   hardware_->SetAudioMode(0);
   in_call_ = false;
   // What was chosen in a call ends with it; what is chosen now holds in the next one.
-  muted_ = receive_only_ = false;
+  muted_ = false;
+  LeaveAudience();
   return 0;
 }
 

@@ -164,6 +164,8 @@ class AudioFacadeImpl final : public AudioFacadeControl,
   void DropEngine();
   void ReadProcessingSwitches();
   bool StartEngine();
+  bool Sends() const;
+  void LeaveAudience();  // which a mode chosen for this call had led into
   void ReadRoute();
   void ApplyEchoControl(int32_t magic_id, int32_t route_kind);
   bool BeginTest(Test test);
@@ -196,6 +198,7 @@ class AudioFacadeImpl final : public AudioFacadeControl,
   std::atomic<bool> interrupted_{false};
   std::atomic<bool> muted_{false};
   std::atomic<bool> receive_only_{false};  // like muted_: for this call, or the next one
+  bool took_receive_mode_ = false;         // it was not in the profile; under the call lock
   std::atomic<int32_t> codec_index_{0};
   std::atomic<bool> red_on_{false};
   std::atomic<int32_t> frames_per_packet_{1};

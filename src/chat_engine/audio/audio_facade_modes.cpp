@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstring>
 #include <iterator>
+#include <utility>
 
 #include "chat_engine/audio/audio_facade_impl.h"
 #include "chat_engine/audio/statistics_block.h"
@@ -16,6 +17,7 @@ namespace OrvanRTC {
 namespace {
 
 constexpr Tracer kTrace(kModuleChatEngine);
+constexpr int32_t kReceiveOnlyMode = 6;
 constexpr int32_t kNoEchoControl = 5;
 constexpr int32_t kDesktopEchoControl = 3;
 constexpr int32_t kMobileEchoControl = 4;
@@ -102,17 +104,35 @@ int32_t AudioFacadeImpl::selectApplicationMode() {
   return 0;
 }
 
+// Who is in the audience neither speaks nor shows anything.
+bool AudioFacadeImpl::Sends() const {
+  return ProfileInt("appMode", 0) != kReceiveOnlyMode && !receive_only_;
+}
+
 int32_t AudioFacadeImpl::setApplicationSpecificMode(int32_t type) {
-  if (type == 1) SetProfile("soloMode", true);
-  receive_only_ = type == 2;
+  std::lock_guard<std::recursive_mutex> guard(call_lock_);
   if (type == 2) {
+    receive_only_ = true;
     if (base_) base_->StopSend();
+    if (!ProfileBool("receiveMode", false)) took_receive_mode_ = true;
     SetProfile("receiveMode", true);
     SetProfile("soloMode", false);
+  } else if (type == 0 || type == 1) {
+    const bool sent = Sends();
+    receive_only_ = took_receive_mode_ = false;
+    SetProfile("receiveMode", false);
+    SetProfile("soloMode", type == 1);
+    if (ProfileInt("appMode", 0) == kReceiveOnlyMode) selectApplicationMode();
+    if (in_call_ && !sent && Sends()) base_->StartSend();
   }
   kTrace.Info("Set Application Specific Mode to No. %d, rcv mode %d, solo mode %d", type,
               ProfileBool("receiveMode", false), ProfileBool("soloMode", false));
   return 0;
+}
+
+void AudioFacadeImpl::LeaveAudience() {
+  receive_only_ = false;
+  if (std::exchange(took_receive_mode_, false)) SetProfile("receiveMode", false);
 }
 
 int32_t AudioFacadeImpl::getNumOfCodecs() { return codec_ ? codec_->NumOfCodecs() : -1; }
@@ -156,13 +176,17 @@ int32_t AudioFacadeImpl::setCodec(int32_t index) {
   if (codec_->GetCodec(index, &codec) == 0 && strcasecmp(codec.plname, "DRIM") == 0) {
     index = FindCodec("SILKWB", &codec);
   }
-  codec_index_ = index;
   if (const int32_t result = codec_->GetCodec(index, &codec); result != 0) {
     kTrace.Error("SetCodec error : index %d not found", index);
     return result;
   }
+  if (!ChECodec::CarriesSpeech(codec)) {
+    kTrace.Error("SetCodec error : %s alone carries no speech", codec.plname);
+    return -1;
+  }
+  codec_index_ = index;
   kTrace.Info("SetCodec by type : No. %d", codec.pltype);
-  codec_->SetSendCodec(codec);
+  codec_->SetSendCodec(codec);  // refused without a sound device; the next call does it again
   return 0;
 }
 
@@ -170,7 +194,10 @@ int32_t AudioFacadeImpl::setCodecByName(const char* name) {
   CodecInst codec;
   if (!name || !*name || !codec_) return -1;
   const int32_t index = FindCodec(name, &codec);
-  if (index < 0) return -1;
+  if (index < 0) {
+    kTrace.Error("no codec '%s'", name);
+    return -1;
+  }
   const int32_t result = setCodec(index);
   kTrace.DebugInfo("set codec to '%s' %s", name, result != 0 ? "failed" : "succeeded");
   return result;

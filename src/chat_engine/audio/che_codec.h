@@ -12,6 +12,8 @@ namespace OrvanRTC {
 class ChECodec : public CountedInterface {
  public:
   static ChECodec* GetInterface(AudioEngine* engine);
+  // False for what only goes with another codec: comfort noise, redundancy.
+  static bool CarriesSpeech(const CodecInst& codec);
 
   virtual int32_t NumOfCodecs() = 0;
   virtual int32_t GetCodec(int32_t index, CodecInst* codec) = 0;

@@ -35,6 +35,10 @@ void ToCaller(CodecInst* codec) { Convert(codec, &PacketSize::coding_module, &Pa
 
 }  // namespace
 
+bool ChECodec::CarriesSpeech(const CodecInst& codec) {
+  return !IsNamed(codec, "CN") && !IsNamed(codec, "TELEPHONE-EVENT") && !IsNamed(codec, "RED");
+}
+
 ChECodecImpl::ChECodecImpl(ChESharedData* shared) : shared_(*shared), report_(shared->report()) {
   report_.Memory("ChECodecImpl() - ctor");
 }
@@ -65,7 +69,7 @@ int32_t ChECodecImpl::SetSendCodec(const CodecInst& codec) {
   if (IsNamed(checked, "L16") && checked.pacsize >= 960) {
     return report_.Fail(kInvalidArgument, "SetSendCodec() invalid L16 packet size");
   }
-  if (IsNamed(checked, "CN") || IsNamed(checked, "TELEPHONE-EVENT") || IsNamed(checked, "RED")) {
+  if (!CarriesSpeech(checked)) {
     return report_.Fail(kInvalidArgument, "SetSendCodec() invalid codec name");
   }
   if (checked.channels != 1 && checked.channels != 2) {

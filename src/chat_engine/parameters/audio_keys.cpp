@@ -40,11 +40,6 @@ int32_t SelectAlternativeMode(Audio audio, bool) {
   return kNoSuchParameter;  // hosts know this answer
 }
 
-int32_t SelectSpecificMode(Audio audio, int32_t type) {
-  if (audio) audio->setApplicationSpecificMode(type);
-  return kNoSuchParameter;  // hosts know this answer
-}
-
 constexpr AudioKey<bool> kBoolKeys[] = {
     {"che.audio.recap.start_play", Accepts::kOnlyTrue,
      [](Audio audio, bool) { return audio->startRecapPlaying(); }},
@@ -115,7 +110,6 @@ constexpr AudioKey<int32_t> kIntKeys[] = {
      [](Audio audio, int32_t value) { return audio->setFrameNumAndInterleave(value, -1); }},
     {"che.audio.interleave.number", Accepts::kNotNegative,
      [](Audio audio, int32_t value) { return audio->setFrameNumAndInterleave(-1, value); }},
-    {"che.universal.specific.mode", Accepts::kNotNegative, SelectSpecificMode, Needs::kNothing},
     {"che.audio.set_file_as_playout_volume", Accepts::kNotNegative,
      [](Audio audio, int32_t value) { return audio->setFileAsPlayoutVolume(value); }},
 };

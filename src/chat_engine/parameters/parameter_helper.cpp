@@ -65,6 +65,11 @@ int32_t ChatEngineParameterHelper::setBoolParameter(const char* key, bool value)
 
 int32_t ChatEngineParameterHelper::setIntParameter(const char* key, int32_t value) {
   if (!key) return kNoSuchParameter;
+  if (strcmp(key, "che.universal.specific.mode") == 0) {
+    if (audio_ && value >= 0) audio_->setApplicationSpecificMode(value);
+    if (video_ && value >= 0) video_->setApplicationSpecificMode(value);
+    return kNoSuchParameter;  // hosts know this answer
+  }
   if (const auto* row = FindKey(AudioIntKeys(), key)) return Apply(*row, audio_, value);
   if (const auto* row = FindKey(VideoIntKeys(), key)) {
     return Apply(*row, video_, value, "setIntParameter", "''");

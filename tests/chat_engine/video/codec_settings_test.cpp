@@ -1,6 +1,10 @@
 // Codec, size and mode of what is sent, and the encoder's wishes.
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <functional>
+#include <iterator>
+
 #include "chat_engine/video/engine/video_engine_impl.h"
 #include "modules/vbfec/back_channel/bc_manager.h"
 #include "video_loop.h"
@@ -49,9 +53,11 @@ TEST(VideoCodecSettings, SizesAreSwappedAndKept) {
   ASSERT_EQ(loop.engine->init(), 0);
   const struct {
     int32_t width, height, result, width_afterwards, height_afterwards;
-  } kCases[] = {{360, 640, 0, 640, 360},    {320, 240, 0, 320, 240}, {0, 240, -1, 320, 240},
-                {70000, 100, -1, 320, 240}, {-5, -5, -1, 320, 240},  {1280, 720, 0, 1280, 720},
-                {641, 361, 0, 640, 360}};  // H.264 has no odd ones
+  } kCases[] = {
+      {360, 640, 0, 640, 360},     {320, 240, 0, 320, 240},      {0, 240, -1, 320, 240},
+      {70000, 100, -1, 320, 240},  {-5, -5, -1, 320, 240},       {1280, 720, 0, 1280, 720},
+      {641, 361, 0, 640, 360},  // H.264 has no odd ones
+      {4096, 2304, 0, 4096, 2304}, {4098, 2304, -1, 4096, 2304}, {16383, 16383, -1, 4096, 2304}};
   for (const auto& test : kCases) {
     SCOPED_TRACE(testing::Message() << test.width << " x " << test.height);
     EXPECT_EQ(loop.engine->setCodecResolution(test.width, test.height), test.result);
@@ -75,7 +81,7 @@ TEST(VideoCodecSettings, PicturesGoOnAfterARefusedChange) {
     ~Host() { EndEngine(); }
     // On the encoder's own thread, where it cannot be replaced.
     int32_t SendVideoPacket(const VideoPacketInfo* packet) override {
-      if (engine->setCodecResolution(32, 24) == -1) ++refused;
+      if (engine->setCodecResolution(32, 24) == -1 && engine->setCodec(0) == -1) ++refused;
       return VideoLoop::SendVideoPacket(packet);
     }
     std::atomic<int> refused{0};
@@ -88,6 +94,67 @@ TEST(VideoCodecSettings, PicturesGoOnAfterARefusedChange) {
   EXPECT_GE(loop.Seen().count, 5);
   EXPECT_GT(loop.refused, 0);
   EXPECT_EQ(loop.Seen().width, 64);
+  EXPECT_TRUE(CustomCodecModeFlag);
+}
+
+// VP8's encoder takes smaller pictures as they come, and must not be asked for the size.
+TEST(VideoCodecSettings, Vp8GetsItsFormerSizeBack) {
+  VideoLoop loop;
+  ASSERT_EQ(loop.engine->init(), 0);
+  ASSERT_EQ(loop.engine->setCodec(0, 128, 96), 0);
+  ASSERT_EQ(loop.engine->setCaptureDevice(1024), 0);
+  ASSERT_EQ(loop.engine->startCapture(nullptr), 0);
+  loop.Begin();
+  const std::function<int32_t()> kSizes[] = {
+      [&] { return loop.engine->setCodecResolution(64, 48); },
+      [&] { return loop.engine->setCodec(6); }, [&] { return loop.engine->setCodec(0, 128, 96); }};
+  const int32_t kWidths[] = {64, 64, 128};
+  for (size_t i = 0; i < std::size(kWidths); ++i) {
+    SCOPED_TRACE(i);
+    EXPECT_EQ(kSizes[i](), 0);
+    for (int tries = 0; tries < 100 && loop.Seen().width != kWidths[i]; ++tries) {
+      loop.PushInTime(128, 96, 100);
+    }
+    EXPECT_EQ(loop.Seen().width, kWidths[i]);
+  }
+  loop.End();
+}
+
+TEST(VideoCodecSettings, AProfileWithoutSenseKeepsTheDefaults) {
+  const struct {
+    const char* settings;
+    int32_t codec;  // of the packets: 3 VP8, 4 H.264
+  } kCases[] = {{R"("videoCodecIndex": 0)", 3},
+                {R"("videoCodecIndex": 6)", 4},
+                {R"("videoCodecIndex": -1)", 4},
+                {R"("maxVideoFrameRate": 0)", 4},
+                {R"("maxVideoFrameRate": 256)", 4}};
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.settings);
+    std::atomic<int32_t> codec{0};
+    VideoLoop loop(test.settings, {[&](LoopedPacket& packet) {
+                     if (!packet.is_message) codec = packet.info.codec;
+                     return true;
+                   }});
+    ASSERT_EQ(loop.engine->init(), 0);
+    loop.Begin();
+    for (int i = 0; i < 100 && loop.Seen().count == 0; ++i) loop.PushInTime(64, 48, 100);
+    loop.End();
+    EXPECT_GT(loop.Seen().count, 0);
+    EXPECT_EQ(codec, test.codec);
+  }
+}
+
+TEST(VideoCodecSettings, ACapInKilobitsIsRefused) {
+  VideoLoop loop;
+  ASSERT_EQ(loop.engine->init(), 0);
+  const struct {
+    int32_t bits_per_second, result;
+  } kCases[] = {{300000, 0}, {800, -1}, {0, 0}, {-1, 0}, {10000, 0}};
+  for (const auto& test : kCases) {
+    EXPECT_EQ(loop.engine->setMaxVideoBitrate(test.bits_per_second), test.result)
+        << test.bits_per_second;
+  }
 }
 
 TEST(VideoCodecSettings, LowStreamMayBeAskedForBeforeTheFirstPacket) {

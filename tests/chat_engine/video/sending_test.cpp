@@ -142,6 +142,37 @@ TEST_F(VideoSending, SecondStreamLeavesOnlyWhenSomebodyWantsIt) {
   EXPECT_NE(report.find("\nnolistener=1\n"), std::string::npos);
 }
 
+// The host may push its pictures without ever starting a source.
+TEST_F(VideoSending, LargeGroupsGetTheSecondStreamToo) {
+  Start();
+  loop_->engine->setLargeGroupVideoMode(true);
+  EXPECT_EQ(loop_->engine->setRemoteLowStreamRequest(7, 1), 0);
+  uint8_t packet[30] = {0x80, 0x28};
+  EXPECT_EQ(engine().SendPacket(packet, kVideoFrameDelta, 3, 1, 0, 1), 0);
+  EXPECT_EQ(sent_.size(), 1u);
+}
+
+// What the host's observer or the audience does not want seen is not sent, whoever films it.
+TEST(VideoPush, AsksTheHostsObserver) {
+  struct Host final : VideoLoop {
+    ~Host() { EndEngine(); }
+    bool OnCaptureVideoFrame(VideoFrameInfo* frame) override {
+      rotation = frame->rotation;
+      return frame->y[0] != 1;
+    }
+    std::atomic<int32_t> rotation{-1};
+  } loop;
+  ASSERT_EQ(loop.engine->init(), 0);
+  loop.Begin();
+  loop.PushInTime(64, 48, 1, 90);
+  loop.PushInTime(64, 48, 2, 90);
+  loop.PushInTime(64, 48, 3, 90);
+  ASSERT_TRUE(loop.WaitFor([](const SeenPictures& seen) { return seen.luma == 3; }));
+  loop.End();
+  EXPECT_EQ(loop.Seen().count, 2);
+  EXPECT_EQ(loop.rotation, 90);
+}
+
 TEST_F(VideoSending, LostFrameBringsAKeyFrame) {
   Start();
   loop_->PushInTime(32, 32, 90);

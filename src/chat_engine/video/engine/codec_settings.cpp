@@ -9,16 +9,23 @@
 #include "engine_profile/engine_profile.h"
 #include "modules/vbfec/back_channel/bc_manager.h"
 #include "system_wrappers/clock.h"
-#include "system_wrappers/tick_time.h"
 
 namespace OrvanRTC {
 namespace {
 
 constexpr int32_t kFirstCustomIndex = 6;  // 6 and 7: VP8 and H.264 in the engine's own packets
 constexpr int32_t kMaxSide = 16383;
+constexpr int32_t kMostMacroblocks = 36864;  // of H.264's highest levels: 4096 x 2304
+constexpr int32_t kLeastMaxBitrate = 10000;  // bit/s; below it somebody means kbit/s
 constexpr int32_t kLowLoadKbps = 80;
 constexpr int64_t kLowLoadMs = 500;
 constexpr int32_t kBeginAnew = 1;  // for SetEncoderMode
+
+// What decoders are made for.
+bool CanBeSent(int32_t width, int32_t height) {
+  return std::min(width, height) > 0 && std::max(width, height) <= kMaxSide &&
+         ((width + 15) / 16) * ((height + 15) / 16) <= kMostMacroblocks;
+}
 
 }  // namespace
 
@@ -32,7 +39,10 @@ int32_t VideoEngineImpl::setCodec(int32_t index, int32_t width, int32_t height) 
     trace_.ApiCall("%s: Could not get codec for index: %u", kName, static_cast<uint32_t>(index));
     return -1;
   }
-  if (std::min(width, height) < 1 || std::max(width, height) > kMaxSide) return -1;
+  if (!CanBeSent(width, height)) {
+    trace_.Error("%s: no picture can be sent with %d x %d", kName, width, height);
+    return -1;
+  }
   if (codec.type == kVideoCodecH264) {  // has no odd sizes; the picture is scaled to the next one
     width = std::max(width & ~1, 2);
     height = std::max(height & ~1, 2);
@@ -44,12 +54,13 @@ int32_t VideoEngineImpl::setCodec(int32_t index, int32_t width, int32_t height) 
   if (!new_type && current.width == width && current.height == height &&
       current.max_frame_rate == frame_rate) {
     hardware_encoder_ = current.hardware;
-    return 0;
+    // VP8 may have been given smaller pictures than it began with.
+    return codec.type == kVideoCodecVP8 ? SetPictureSize(width, height) : 0;
   }
   if (width < height) trace_.Warning("%s: width %d < height %d", kName, width, height);
   codec.width = static_cast<uint16_t>(width);
   codec.height = static_cast<uint16_t>(height);
-  if (frame_rate >= 1) codec.max_frame_rate = static_cast<uint8_t>(std::min(frame_rate, 255));
+  codec.max_frame_rate = static_cast<uint8_t>(frame_rate);
   if (max_bitrate_ > 999) codec.max_bitrate = static_cast<uint32_t>(max_bitrate_ / 1000);
   if (processing_->SetTargetResolution(codec.width, codec.height, codec.max_frame_rate) != 0) {
     trace_.Error("%s : Could not set VPM target dimensions", kName);
@@ -93,36 +104,29 @@ int32_t VideoEngineImpl::setCodec(int32_t index) {
     return -1;
   }
   if (!CheckInit("setCodec")) return -1;
-  VideoCodec current;
-  const bool has_codec = sending_module_->SendCodec(&current) == 0;
-  const int32_t width = has_codec ? current.width : target_width_.load();
-  const int32_t height = has_codec ? current.height : target_height_.load();
-  if (custom == CustomCodecModeFlag) return setCodec(codec, width, height);
+  if (custom == CustomCodecModeFlag) return setCodec(codec, target_width_, target_height_);
   if (switching_mode_.exchange(true)) return -1;  // another thread is at it
-  const int32_t result = SwitchCodecMode(custom, codec, width, height);
+  const int32_t result = SwitchCodecMode(custom, codec);
   switching_mode_ = false;
   return result;
 }
 
 // Packets of one mode must not meet decoders or an encoder of the other.
-int32_t VideoEngineImpl::SwitchCodecMode(bool custom, int32_t index, int32_t width,
-                                         int32_t height) {
-  constexpr char kName[] = "orvan::media::VideoEngine::setCodec";
+int32_t VideoEngineImpl::SwitchCodecMode(bool custom, int32_t index) {
+  const int32_t former_index = codec_index_;
+  // Refused on the encoder's own thread, from which hosts get their packets.
+  if (sending_module_->InitializeSender() != 0) return -1;
   receiving_.Set(nullptr);
   RemoveUsers(ParticipantManager::Instance().ListParticipants());
-  sending_module_->InitializeSender();
-  CustomCodecModeFlag = custom;
-  PrepareRtpForMode();
-  int32_t result = 0;
-  if (sending_module_->RegisterTransportCallback(this) != 0) {
-    trace_.Error("%s: VCM::RegisterTransportCallback failure", kName);
-    result = -1;
-  } else if (sending_module_->RegisterSendStatisticsCallback(this) != 0) {
-    trace_.Error("%s: VCM::RegisterSendStatisticsCallback failure", kName);
-    result = -1;
-  } else {
-    result = setCodec(index, width, height);
-  }
+  const auto enter = [&](bool mode, int32_t codec) {
+    CustomCodecModeFlag = mode;
+    PrepareRtpForMode();
+    sending_module_->RegisterTransportCallback(this);
+    sending_module_->RegisterSendStatisticsCallback(this);
+    return setCodec(codec, target_width_, target_height_);
+  };
+  const int32_t result = enter(custom, index);
+  if (result != 0) enter(!custom, former_index);
   if (inited_) receiving_.Set(this);
   return result;
 }
@@ -152,10 +156,16 @@ int32_t VideoEngineImpl::setCodecResolution(int32_t width, int32_t height) {
   if (!fits || !isCapturing() || codec.type == kVideoCodecH264) {
     return setCodec(codec_index_, width, height);
   }
+  return SetPictureSize(width, height);
+}
+
+// For an encoder that takes pictures of any size.
+int32_t VideoEngineImpl::SetPictureSize(int32_t width, int32_t height) {
   if (std::min(width, height) < 1 ||
       processing_->SetTargetResolution(static_cast<uint32_t>(width), static_cast<uint32_t>(height),
                                        static_cast<uint32_t>(target_frame_rate_.load())) != 0) {
-    trace_.Error("%s : Could not set resolution to %d x %d", kName, width, height);
+    trace_.Error("%s : Could not set resolution to %d x %d",
+                 "orvan::media::VideoEngine::setCodecResolution", width, height);
     return -1;
   }
   target_width_ = width;
@@ -169,6 +179,7 @@ int32_t VideoEngineImpl::setCodecRates(int32_t, int32_t frame_rate) {
   if (!CheckInit("setCodecRates")) return -1;
   trace_.Info("%s: set frame rate to %d", kName, frame_rate);
   if (frame_rate < 1) return -1;
+  frame_rate = std::min(frame_rate, kMostFrameRate);
   if (!isCapturing()) {
     capture_frame_rate_ = target_frame_rate_ = frame_rate;
     return setCodec(codec_index_, target_width_, target_height_);
@@ -195,6 +206,11 @@ int32_t VideoEngineImpl::setMaxVideoBitrate(int32_t bits_per_second) {
   trace_.Info("%s: max bitrate=%d", "orvan::media::VideoEngine::setMaxVideoBitrate",
               bits_per_second);
   if (!CheckInit("setMaxVideoBitrate")) return -1;
+  if (bits_per_second > 0 && bits_per_second < kLeastMaxBitrate) {
+    trace_.Error("%s: nobody can see a picture of %d bit/s",
+                 "orvan::media::VideoEngine::setMaxVideoBitrate", bits_per_second);
+    return -1;
+  }
   if (max_bitrate_supported_ > 0) {
     bits_per_second =
         static_cast<int32_t>(std::min(static_cast<uint32_t>(bits_per_second),
@@ -206,25 +222,18 @@ int32_t VideoEngineImpl::setMaxVideoBitrate(int32_t bits_per_second) {
 
 int32_t VideoEngineImpl::setRemoteLowStreamRequest(uint32_t uid, int32_t value) {
   GetCodingModule(uid, false, -1, -1);  // the request may come before the user's first packet
-  const bool leaves_main = value == 1 && codec_index_ == 1 && CustomCodecModeFlag;
-  bool returns = false;
   {
     const ParticipantManager::Held participant = ParticipantManager::Instance().GetParticipant(uid);
     if (!participant) return -1;
     participant->low_stream_request = value;
-    participant->low_stream_since_ms = TickTime::NowMs();
-    returns = std::exchange(participant->back_channel_dropped, leaves_main) && !leaves_main;
   }
+  // The encoder learns from the back channel whose reports it needs, and who begins with a stream.
   unpacker_->SetUserLowStreamRequest(uid, value);
-  // The main stream must not wait for reports that will not come.
-  if (leaves_main) sending_module_->RemoveStream(uid);
-  if (returns) unpacker_->ResetUserBackChannel(uid);
-  if (!large_group_ && value != 0) {
+  if (value != 0) {
     trace_.Info("low bit rate stream requested - send Multi Streams");
     single_stream_ = false;
     BcManager::SetDualStreamMode(true);
   }
-  if (codec_index_ == 1) sending_module_->SetEncoderMode(kBeginAnew);
   return 0;
 }
 

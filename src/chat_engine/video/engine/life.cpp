@@ -25,6 +25,26 @@ class SilentTransport final : public HostVideoTransport {
 };
 SilentTransport silent_transport;
 
+constexpr Tracer kTrace(kModuleVideoEngine, kVideoEngineId);
+
+// A value that means nothing must not cost the call its pictures.
+int32_t ReadCodecIndex() {
+  constexpr int32_t kDefault = 1;
+  const int32_t index = ProfileInt("videoCodecIndex", kDefault);
+  if (index == 0 || index == 1) return index;
+  kTrace.Error("%s: no videoCodecIndex %d in the profile, only 0 and 1", kInit, index);
+  return kDefault;
+}
+
+int32_t ReadFrameRate() {
+  constexpr int32_t kDefault = 15;
+  const int32_t rate = ProfileInt("maxVideoFrameRate", kDefault);
+  if (rate >= 1 && rate <= kMostFrameRate) return rate;
+  kTrace.Error("%s: maxVideoFrameRate %d in the profile, only 1 to %d", kInit, rate,
+               kMostFrameRate);
+  return rate < 1 ? kDefault : kMostFrameRate;
+}
+
 // Peers can cause these lines, which would otherwise appear on the host's standard output.
 void TraceTransportText(const char* text) {
   Trace::Add(kTraceDebug, kModuleVideoEngine, kVideoEngineId, "%.*s",
@@ -70,7 +90,7 @@ int32_t VideoEngineImpl::init() {
   CustomCodecModeFlag = !ProfileBool("standardVP8", false);
   trace_.Info("Orvan Engine video codec set to %s mode",
               CustomCodecModeFlag ? "custom" : "standard");
-  codec_index_ = ProfileInt("videoCodecIndex", 1);
+  codec_index_ = ReadCodecIndex();
   trace_.Info("Orvan Engine video codec index %d", codec_index_.load());
   VideoStreamType = ProfileInt("videoStreamType", 0);
   trace_.Info("Orvan Engine video stream type = %d", VideoStreamType.load());
@@ -121,7 +141,7 @@ bool VideoEngineImpl::StartModules() {
   unpacker_->SetBackChannelObserver(this);
   unpacker_->SetRtpRtcpModule(rtp_rtcp_.get());
 
-  capture_frame_rate_ = target_frame_rate_ = ProfileInt("maxVideoFrameRate", 15);
+  capture_frame_rate_ = target_frame_rate_ = ReadFrameRate();
   if (processing_->SetTargetResolution(static_cast<uint32_t>(target_width_.load()),
                                        static_cast<uint32_t>(target_height_.load()),
                                        static_cast<uint8_t>(capture_frame_rate_.load())) != 0) {
@@ -145,9 +165,7 @@ bool VideoEngineImpl::StartModules() {
   return true;
 }
 
-// Indexes without a codec register none.
 bool VideoEngineImpl::RegisterFirstCodec() {
-  if (codec_index_ != 0 && codec_index_ != 1) return true;
   VideoCodec codec;
   if (VideoCodingModule::GetCodec(codec_index_, &codec) != 0) return false;
   sending_module_->RegisterSendCodec(&codec, cores_, packer_->MaxPayloadLength());

@@ -47,8 +47,24 @@ void VideoEngineImpl::DeliverFrame(I420VideoFrame& frame, std::span<const uint32
   }
 }
 
+// Cut to the shape that is sent, as a camera's are.
+void VideoEngineImpl::OnPushedPicture(I420VideoFrame& frame) {
+  if (ProfileBool("receiveMode", false)) return;  // the audience shows nothing
+  const PictureSize size = {frame.Width(), frame.Height()};
+  const PictureSize crop = CropSize(size, {target_width_, target_height_});
+  I420VideoFrame cut;
+  const bool crops = crop.IsKnown() && crop != size && crop.width <= size.width &&
+                     crop.height <= size.height && CropCenter(frame, crop, &cut);
+  I420VideoFrame& picture = crops ? cut : frame;
+  if (AskFrameObserver(picture)) DeliverFrame(picture, {});
+}
+
 bool VideoEngineImpl::OnCapturedFrame(I420VideoFrame& frame) {
   FollowShare({frame.Width(), frame.Height()});
+  return AskFrameObserver(frame);
+}
+
+bool VideoEngineImpl::AskFrameObserver(I420VideoFrame& frame) {
   return VideoFrameObserverObject().Call(true, [&](VideoFrameObserver& observer) {
     VideoFrameInfo info = DescribeFrame(frame, SendOrientation() * 90);
     return observer.OnCaptureVideoFrame(&info);

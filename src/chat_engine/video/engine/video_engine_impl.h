@@ -49,7 +49,8 @@ struct SentStream {
   std::atomic<int32_t> packets{0};
 };
 
-constexpr int32_t kVideoEngineId = 0;  // there is one engine with video in a process
+constexpr int32_t kVideoEngineId = 0;   // there is one engine with video in a process
+constexpr int32_t kMostFrameRate = 30;  // that leaves the pre-processing
 
 // Any thread may call any operation. No lock is held while the host or a module is called; members
 // that several threads use are atomics, host objects or belong to a lock named beside them.
@@ -82,7 +83,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   // --- engine/: sending ---
   // One picture of the local source; its planes may be taken. Not before init nor after terminate.
   void DeliverFrame(I420VideoFrame& frame, std::span<const uint32_t> csrcs);
-  void OnPushedPicture(I420VideoFrame& frame) override { DeliverFrame(frame, {}); }
+  void OnPushedPicture(I420VideoFrame& frame) override;
   // What the host's observer says to a captured picture; false: do not send it.
   bool OnCapturedFrame(I420VideoFrame& frame);
   int32_t SendData(FrameType frame_type, uint8_t payload_type, uint32_t timestamp,
@@ -158,15 +159,14 @@ class VideoEngineImpl final : public VideoEngineControl,
   int32_t RequestEncodeKeyFrame() override;
   int32_t setChannelProfileType(int32_t type) override;
   int32_t setSendFecLevel(int32_t level) override;
-  int32_t incomingSendSidePacket(const uint8_t* payload, uint32_t length,
-                                 const void* header) override;
+  int32_t incomingSendSidePacket(const uint8_t*, uint32_t, const void*) override { return -1; }
   void setPreferCaptureSize(bool prefer) override { prefer_capture_size_ = prefer; }
   void setQoSLogPeriod(int32_t seconds) override;
   void startVideoFile(const char* path) override;
   void stopVideoFile() override;
   int32_t setVideoRotation(int32_t, int32_t) override { return 0; }
   bool isCapturing() override { return source_state_.IsOn(); }
-  bool isRemoteRendering() override { return remote_rendering_; }
+  bool isRemoteRendering() override { return renderers_.HasRemoteStreams(); }
   bool isLocalRendering() override { return local_rendering_; }
   int32_t enableLocalVideoSend(bool enable) override;
   int32_t EnableLocalViewMirror(bool enable) override;
@@ -175,6 +175,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   int32_t setFecMode(int32_t mode, int32_t interval_ms) override;
   int32_t setCaptureRotation(int32_t degrees) override;
   int32_t setLayoutType(int32_t type) override;
+  int32_t setApplicationSpecificMode(int32_t type) override;
   int32_t setDefaultLiveVideoDelay(int32_t delay_ms) override;
   int32_t getCameraParameter(const char* name, std::string* value) override;
   int32_t setCameraParameter(const char* name, const char* value) override;
@@ -216,7 +217,9 @@ class VideoEngineImpl final : public VideoEngineControl,
   bool StartModules();
   bool RegisterFirstCodec();
   void PrepareRtpForMode();
-  int32_t SwitchCodecMode(bool custom, int32_t index, int32_t width, int32_t height);
+  int32_t SwitchCodecMode(bool custom, int32_t index);
+  int32_t SetPictureSize(int32_t width, int32_t height);
+  bool AskFrameObserver(I420VideoFrame& frame);
   int32_t SendOrientation() const;  // in quarter turns
   void PostEvent(int32_t code);
   // Traces and answers false.
@@ -235,10 +238,10 @@ class VideoEngineImpl final : public VideoEngineControl,
   int32_t ReceiveMessage(uint32_t uid, std::span<const uint8_t> message);
   int32_t FollowCodec(uint32_t uid, const VideoPacketInfo& packet);  // 0: the packet is of use
   void CountReceivedPacket(uint32_t uid, const VideoPacketInfo& packet);
+  int32_t LiveDelayMs() const;  // 0: none
   void SetRemoteRotation(uint32_t uid, uint8_t quarter_turns);
   bool ShowToHost(uint32_t uid, I420VideoFrame& frame);  // false: the host does not want it seen
   void RequestPeriodicKeyFrames(int64_t now_ms);
-  void CheckBackChannel(uint32_t uid, int64_t now_ms);
   std::vector<uint32_t> ListSilentUsers(int64_t now_ms);
   void TellIdleUsers(int64_t now_ms);
 
@@ -264,20 +267,32 @@ class VideoEngineImpl final : public VideoEngineControl,
     int32_t height = 0;
     int32_t max_bitrate = 0;
   };
-  int32_t CreateSource(int32_t* capture_id);
+  // Which camera to open. Its place in the list changes when others come or go.
+  struct WantedCamera {
+    std::string id;      // empty: whichever stands at the place
+    bool by_id = false;  // the host named this very camera
+  };
+  // With same_camera no other one may take the place of the last.
+  int32_t Start(const CaptureRequest* wanted, bool same_camera);
+  int32_t CreateSource(bool same_camera, int32_t* capture_id);
   int32_t StartSource(int32_t capture_id, const CaptureRequest* wanted);
+  void SetCameraRequest(const CaptureRequest& request);
+  void RaiseCameraSize(int32_t width, int32_t height);
   void FollowShare(PictureSize captured);
   void ReadOrientation();
   void PrepareStreams();
   int32_t StopSource();
   void DestroySource();
   bool CapturesCamera() const { return source_state_.IsOn() && capture_device_index_ < 1024; }
-  bool IsCurrentDevice(int32_t index);
+  std::string IdOfCamera(int32_t place);
+  int32_t PlaceOfCamera(const std::string& id);
+  std::string FindCamera(const WantedCamera& wanted, bool same_camera, int32_t* place);
+  int32_t ChooseDevice(int32_t index, const WantedCamera& camera);
   int32_t ChangeDevice(int32_t index);  // the result of the new start, if there was one
   SavedSource BeforeShare();
   void EndShare();
-  void SetCameraId(const char* id);
-  std::string CameraId();
+  void SetCamera(const WantedCamera& camera);
+  WantedCamera Camera();
   std::shared_ptr<ViEFrameProviderBase> LocalFrames();  // of the running capture device, or null
   void SetCapturerSize(int32_t width, int32_t height);
   void GetCapturedSize(int32_t* width, int32_t* height);
@@ -362,13 +377,14 @@ class VideoEngineImpl final : public VideoEngineControl,
   std::atomic<int32_t> capture_id_{-1};
   std::atomic<bool> prefer_capture_size_{true};
   std::atomic<intptr_t> shared_window_{0};
-  std::mutex source_lock_;  // guards the next four; taken alone
-  std::string camera_id_;
+  std::atomic<bool> capture_in_audience_{false};  // it was stopped as the user joined the audience
+  std::mutex source_lock_;                        // guards the next five; taken alone
+  WantedCamera camera_;
+  CaptureRequest camera_request_;  // of the running camera, unless the host gave one; else empty
   SavedSource before_share_;
   PictureSize share_size_;      // of the last picture
   int32_t share_pictures_ = 0;  // of this size, up to a limit
   std::atomic<bool> remote_video_started_{false};
-  std::atomic<bool> remote_rendering_{false};
   std::atomic<bool> local_rendering_{false};
   std::atomic<int32_t> render_rotation_{0};  // degrees
   std::atomic<bool> local_mirror_{true};

@@ -7,8 +7,6 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr int32_t kLocalSendOn = 0x100000B;
-constexpr int32_t kLocalSendOff = 0x100000C;
 constexpr int32_t kCameraKind = 3;
 constexpr int32_t kMostFecLevel = 10;
 
@@ -86,13 +84,6 @@ int32_t VideoEngineImpl::setSendFecLevel(int32_t level) {
   return sending_module_->SetSendFecLevel(std::clamp(level, 0, kMostFecLevel));
 }
 
-int32_t VideoEngineImpl::incomingSendSidePacket(const uint8_t* payload, uint32_t length,
-                                                const void* header) {
-  if (!payload || !header) return -1;
-  return sending_module_->IncomingPacket({payload, length},
-                                         *static_cast<const ReceivedRtpHeader*>(header));
-}
-
 void VideoEngineImpl::setQoSLogPeriod(int32_t seconds) {
   qos_log_period_ = seconds > 0 ? seconds / 2 + seconds % 2 : 0;
 }
@@ -106,7 +97,7 @@ void VideoEngineImpl::stopVideoFile() { sending_module_->StopYuvTestInput(); }
 int32_t VideoEngineImpl::enableLocalVideoSend(bool enable) {
   trace_.Info("%senableLocalVideoSend: enable=%d", kName, enable);
   local_send_ = enable;
-  PostEvent(enable ? kLocalSendOn : kLocalSendOff);
+  PostEvent(enable ? kLocalSendOnEvent : kLocalSendOffEvent);
   return 0;
 }
 
@@ -150,6 +141,20 @@ int32_t VideoEngineImpl::setCaptureRotation(int32_t degrees) {
 
 int32_t VideoEngineImpl::setLayoutType(int32_t type) {
   ParticipantManager::Instance().SetLayoutType(type);
+  return 0;
+}
+
+// Whoever joins the audience gives the camera away, and has the same one again on the stage. A
+// share ends.
+int32_t VideoEngineImpl::setApplicationSpecificMode(int32_t type) {
+  if (type == 2 && isCapturing()) {
+    const bool is_share = BeforeShare().runs;
+    EnableLocalVideoCapture(false);
+    capture_in_audience_ = !is_share;
+  } else if ((type == 0 || type == 1) && capture_in_audience_.exchange(false)) {
+    PostEvent(kCaptureSwitchedOnEvent);
+    Start(nullptr, true);
+  }
   return 0;
 }
 

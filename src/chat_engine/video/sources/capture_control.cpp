@@ -10,23 +10,6 @@
 namespace OrvanRTC {
 namespace {
 
-enum Event : int32_t {
-  kCaptureSwitchedOn = 0x2000001,
-  kCaptureSwitchedOff = 0x2000002,
-  kReceiveOnly = 0x2000003,
-  kCapturesAlready = 0x2000004,
-  kSourceNotCreated = 0x2000005,
-  kNoCamera = 0x2000006,
-  kNoCameraAvailable = 0x2000007,
-  kCameraNotCreated = 0x2000008,
-  kStartFindsNoSource = 0x2000009,
-  kSourceNotObserved = 0x200000A,
-  kSourceNotStarted = 0x200000B,
-  kNotCapturing = 0x200000C,
-  kStopFindsNoSource = 0x200000D,
-  kSourceNotStopped = 0x200000E,
-};
-
 constexpr int32_t kNoCameraResult = -1501;
 constexpr int32_t kEngineFedDevice = 1024;
 constexpr int32_t kScreenDevice = 2048;
@@ -48,6 +31,12 @@ PictureSize FitShare(PictureSize size) {
 
 int32_t ShareBitrate(PictureSize size) { return size.width * size.height / 230400 * 300000; }
 
+// What a camera is asked for when pictures of this size are sent.
+PictureSize CameraSize(int32_t width, int32_t height) {
+  if (width > 1280 || height > 720) return {1920, 1080};
+  return width > 640 || height > 480 ? PictureSize{1280, 720} : PictureSize{640, 480};
+}
+
 // Of one size, after which somebody has probably stopped dragging the window's edge.
 constexpr int32_t kSettledPictures = 5;
 
@@ -55,7 +44,9 @@ constexpr int32_t kSettledPictures = 5;
 
 }  // namespace
 
-int32_t VideoEngineImpl::startCapture(const CaptureRequest* wanted) {
+int32_t VideoEngineImpl::startCapture(const CaptureRequest* wanted) { return Start(wanted, false); }
+
+int32_t VideoEngineImpl::Start(const CaptureRequest* wanted, bool same_camera) {
   constexpr char kName[] = VIDEO_ENGINE "startCapture";
   const bool host_pushes = ExternalSourceRotation().has_value();
   if (host_pushes) {
@@ -70,15 +61,15 @@ int32_t VideoEngineImpl::startCapture(const CaptureRequest* wanted) {
   if (!CheckInit("startCapture") || ending_) return -1;
   if (ProfileBool("receiveMode", false)) {
     trace_.Info("%s: Receive Only Mode, capture turned off.", kName);
-    PostEvent(kReceiveOnly);
+    PostEvent(kCaptureInAudienceEvent);
     return 0;
   }
   if (!source_state_.BeginStart()) {
-    PostEvent(kCapturesAlready);
+    PostEvent(kCapturesAlreadyEvent);
     return 0;
   }
   int32_t capture_id = -1;
-  int32_t result = CreateSource(&capture_id);
+  int32_t result = CreateSource(same_camera, &capture_id);
   if (result == 0) {
     capture_id_ = capture_id;
     if (!host_pushes) result = StartSource(capture_id, wanted);
@@ -101,12 +92,12 @@ int32_t VideoEngineImpl::startCapture(const CaptureRequest* wanted) {
   return next == SourceState::Next::kStartAnew ? startCapture(nullptr) : result;
 }
 
-int32_t VideoEngineImpl::CreateSource(int32_t* capture_id) {
+int32_t VideoEngineImpl::CreateSource(bool same_camera, int32_t* capture_id) {
   constexpr char kName[] = VIDEO_ENGINE "startCapture";
-  const int32_t device = capture_device_index_;
+  int32_t device = capture_device_index_;
   const auto check = [&](int32_t result, const char* operation) {
     if (result == 0) return 0;
-    PostEvent(kSourceNotCreated);
+    PostEvent(kSourceNotCreatedEvent);
     trace_.Error("%s: %s (%d) failed", kName, operation, device);
     return -1;
   };
@@ -121,23 +112,28 @@ int32_t VideoEngineImpl::CreateSource(int32_t* capture_id) {
                  "CreateWindowCaptureDevice");
   }
   if (inputs_.NumberOfCaptureDevices() < 1) {
-    PostEvent(kNoCamera);
+    PostEvent(kNoCameraEvent);
     trace_.Error("%s: no video capture devices found on this device", kName);
     return -1;
   }
-  char name[kCaptureNameLength] = "";
-  char id[kCaptureUniqueIdLength] = "";
-  inputs_.GetDeviceName(static_cast<uint32_t>(device), name, sizeof(name), id, sizeof(id));
-  SetCameraId(id);
+  const WantedCamera wanted = Camera();
+  int32_t place = device;
+  const std::string id = FindCamera(wanted, same_camera, &place);
   const int32_t result =
-      id[0] ? inputs_.CreateCaptureDevice(id, capture_id) : int32_t{kCaptureDeviceNotFound};
-  if (result == 0) return 0;
+      id.empty() ? int32_t{kCaptureDeviceNotFound} : inputs_.CreateCaptureDevice(id, capture_id);
+  if (result == 0) {
+    // Unless another thread has chosen meanwhile.
+    capture_device_index_.compare_exchange_strong(device, place);
+    std::lock_guard<std::mutex> guard(source_lock_);
+    if (camera_.id == wanted.id) camera_.id = id;
+    return 0;
+  }
   if (result == kNoCaptureDevicesAvailable) {
-    PostEvent(kNoCameraAvailable);
+    PostEvent(kNoCameraAvailableEvent);
     return kNoCameraResult;
   }
-  PostEvent(kCameraNotCreated);
-  trace_.Error("%s: CreateCaptureDevice (%d : %s) failed", kName, device, name);
+  PostEvent(kCameraNotCreatedEvent);
+  trace_.Error("%s: CreateCaptureDevice (%d : %s) failed", kName, device, id.c_str());
   return -1;
 }
 
@@ -146,12 +142,12 @@ int32_t VideoEngineImpl::StartSource(int32_t capture_id, const CaptureRequest* w
   const int32_t device = capture_device_index_;
   const std::shared_ptr<ViECapturer> capturer = inputs_.Capture(capture_id);
   if (!capturer) {
-    PostEvent(kStartFindsNoSource);
+    PostEvent(kStartFindsNoSourceEvent);
     trace_.Error("%s: Capture device %d doesn't exist", kName, capture_id);
     return -1;
   }
   if (capturer->RegisterFrameCallback(0, local_frames_) != 0) {
-    PostEvent(kSourceNotObserved);
+    PostEvent(kSourceNotObservedEvent);
     trace_.Error("%s: Capture device RegisterFrameCallback failed", kName);
     return -1;
   }
@@ -168,24 +164,55 @@ int32_t VideoEngineImpl::StartSource(int32_t capture_id, const CaptureRequest* w
   const int32_t height = target_height_;
   setCodec(codec_index_, width, height);
   setMaxVideoBitrate(max_bitrate_);
-  if (prefer_capture_size_) capturer->SetTargetSize(width, height);
+  capturer->SetTargetSize(width, height);
   capturer->SetFrameRateCap(true);
 
   CaptureRequest request;
   if (wanted) {
     request = *wanted;
   } else {
-    request.width = width > 1280 || height > 720 ? 1920 : width > 640 || height > 480 ? 1280 : 640;
-    request.height = request.width == 640 ? 480 : request.width * 9 / 16;
+    const PictureSize size = CameraSize(width, height);
+    request.width = size.width;
+    request.height = size.height;
     request.max_frame_rate = target_frame_rate_;
     trace_.Info("Wanted %dx%d @%d fps", request.width, request.height, request.max_frame_rate);
   }
   const int32_t result = capturer->Start(request);
   ReadOrientation();
-  if (result == 0) return 0;
-  PostEvent(kSourceNotStarted);
+  if (result == 0) {
+    if (!wanted && device < kEngineFedDevice) {
+      SetCameraRequest(request);
+      RaiseCameraSize(target_width_, target_height_);  // somebody may have changed it meanwhile
+    }
+    return 0;
+  }
+  PostEvent(kSourceNotStartedEvent);
   trace_.Error("%s: Capture device start failed", kName);
   return -1;
+}
+
+void VideoEngineImpl::SetCameraRequest(const CaptureRequest& request) {
+  std::lock_guard<std::mutex> guard(source_lock_);
+  camera_request_ = request;
+}
+
+// A camera that was asked for less than is sent now may have more. It never goes back: each change
+// takes it a moment.
+void VideoEngineImpl::RaiseCameraSize(int32_t width, int32_t height) {
+  const std::shared_ptr<ViECapturer> capturer = inputs_.Capture(capture_id_);
+  const PictureSize size = CameraSize(width, height);
+  CaptureRequest before;
+  CaptureRequest request;
+  {
+    std::lock_guard<std::mutex> guard(source_lock_);
+    before = request = camera_request_;
+    if (!capturer || before.width == 0 || before.width >= size.width) return;
+    request.width = size.width;
+    request.height = size.height;
+    camera_request_ = request;
+  }
+  trace_.Info("Wanted %dx%d @%d fps", request.width, request.height, request.max_frame_rate);
+  if (capturer->Start(request) != 0) capturer->Start(before);
 }
 
 // A window or a screen that got another shape would be sent squeezed.
@@ -215,7 +242,7 @@ void VideoEngineImpl::ReadOrientation() {
     return;
   }
   int32_t degrees = orientation_base_;
-  if (inputs_.GetOrientation(CameraId().c_str(), &degrees) == 0) {
+  if (inputs_.GetOrientation(Camera().id.c_str(), &degrees) == 0) {
     orientation_base_ = degrees;
   } else {
     trace_.Error("%s: GetOrientation %d failed", VIDEO_ENGINE "startCapture", device);
@@ -233,7 +260,7 @@ void VideoEngineImpl::PrepareStreams() {
     trace_.Info("%s: %s", VIDEO_ENGINE "startCapture",
                 large_group_ ? "dual streams" : "single stream");
     manager->SetFecMode(fec_mode_);
-    if (max_bitrate_supported_ > 0) setMaxVideoBitrate(max_bitrate_supported_);
+    if (max_bitrate_supported_ > 0 && max_bitrate_ < 1) setMaxVideoBitrate(max_bitrate_supported_);
   } else if (max_bitrate_supported_ > 0) {
     packer_->pacer()->UpdateBitrate(max_bitrate_supported_ / 1000, 0, 0);
   }
@@ -242,6 +269,7 @@ void VideoEngineImpl::PrepareStreams() {
 }
 
 void VideoEngineImpl::DestroySource() {
+  SetCameraRequest({});
   const int32_t capture_id = capture_id_.exchange(-1);
   if (const std::shared_ptr<ViECapturer> capturer = inputs_.Capture(capture_id)) {
     if (capturer->IsFrameCallbackRegistered(local_frames_.get())) {
@@ -252,6 +280,7 @@ void VideoEngineImpl::DestroySource() {
 }
 
 int32_t VideoEngineImpl::stopCapture() {
+  capture_in_audience_ = false;
   const int32_t result = StopSource();
   if (result == 0 && !isCapturing()) EndShare();
   return result;
@@ -262,14 +291,14 @@ int32_t VideoEngineImpl::StopSource() {
   if (!CheckInit("stopCapture")) return -1;
   if (!source_state_.BeginStop()) {
     const bool is_off = !isCapturing();
-    PostEvent(is_off ? kNotCapturing : kStopFindsNoSource);
+    PostEvent(is_off ? kNotCapturingEvent : kStopFindsNoSourceEvent);
     trace_.Warning("%s: %s", kName,
                    is_off ? "VideoEngine haven't startCapture" : "another thread will do it");
     return 0;
   }
   const std::shared_ptr<ViECapturer> capturer = inputs_.Capture(capture_id_);
   if (capturer && capturer->Stop() != 0) {
-    PostEvent(kSourceNotStopped);
+    PostEvent(kSourceNotStoppedEvent);
     trace_.Warning("%s: Capture device stop failed", kName);
   }
   DestroySource();
@@ -282,23 +311,43 @@ int32_t VideoEngineImpl::StopSource() {
 
 int32_t VideoEngineImpl::EnableLocalVideoCapture(bool enable) {
   trace_.Info("%s: enable=%d", VIDEO_ENGINE "EnableLocalVideoCapture", enable);
-  PostEvent(enable ? kCaptureSwitchedOn : kCaptureSwitchedOff);
+  PostEvent(enable ? kCaptureSwitchedOnEvent : kCaptureSwitchedOffEvent);
   if (enable) return startCapture(nullptr);
   stopLocalRender();
   return stopCapture();
 }
 
-// Cameras that come or go change the places of the others.
-bool VideoEngineImpl::IsCurrentDevice(int32_t index) {
-  if (index != capture_device_index_) return false;
+// Empty when there is none at that place.
+std::string VideoEngineImpl::IdOfCamera(int32_t place) {
   char name[kCaptureNameLength] = "";
   char id[kCaptureUniqueIdLength] = "";
-  return !CapturesCamera() ||
-         getCaptureDeviceName(index, name, sizeof(name), id, sizeof(id)) != 0 || CameraId() == id;
+  return getCaptureDeviceName(place, name, sizeof(name), id, sizeof(id)) == 0 ? id : "";
+}
+
+// Or -1.
+int32_t VideoEngineImpl::PlaceOfCamera(const std::string& id) {
+  const int32_t count = getCaptureDeviceCount();
+  for (int32_t place = 0; place < count; ++place) {
+    if (!id.empty() && IdOfCamera(place) == id) return place;
+  }
+  return -1;
+}
+
+// Cameras that come or go change the places of the others, so the one of the last time is known by
+// its id. Another one stands in for it only where the host chose a place, and starts the source
+// itself: who pulls out a camera must not be filmed by the next.
+std::string VideoEngineImpl::FindCamera(const WantedCamera& wanted, bool same_camera,
+                                        int32_t* place) {
+  const int32_t found = PlaceOfCamera(wanted.id);
+  if (found >= 0) {
+    *place = found;
+    return wanted.id;
+  }
+  const bool replaceable = wanted.id.empty() || (!wanted.by_id && !same_camera);
+  return replaceable ? IdOfCamera(*place) : "";
 }
 
 int32_t VideoEngineImpl::ChangeDevice(int32_t index) {
-  if (IsCurrentDevice(index)) return 0;
   const bool was_capturing = isCapturing();
   if (was_capturing) stopLocalRender();
   // Before the source stops, since another thread may start the next one.
@@ -313,29 +362,36 @@ int32_t VideoEngineImpl::ChangeDevice(int32_t index) {
 
 int32_t VideoEngineImpl::setCaptureDevice(int32_t index) {
   trace_.Info("%s: index=%d", VIDEO_ENGINE "setCaptureDevice", index);
-  const int32_t before =
-      IsShare(capture_device_index_) ? BeforeShare().device : capture_device_index_.load();
-  const bool was_capturing = isCapturing();
-  const int32_t result = ChangeDevice(index);
-  if (result != 0 && was_capturing) {  // the former one goes on
-    capture_device_index_ = before;
-    startCapture(nullptr);
-  }
-  return result;
+  if (index == kEngineFedDevice || IsShare(index)) return ChooseDevice(index, Camera());
+  const std::string id = IdOfCamera(index);
+  return id.empty() ? -1 : ChooseDevice(index, {id, false});
 }
 
 int32_t VideoEngineImpl::setCaptureDeviceById(const char* id) {
-  const int32_t count = getCaptureDeviceCount();
-  for (int32_t i = 0; i < count; ++i) {
-    char name[kCaptureNameLength] = "";
-    char device_id[kCaptureUniqueIdLength] = "";
-    if (getCaptureDeviceName(i, name, sizeof(name), device_id, sizeof(device_id)) != 0) continue;
-    if (id && strcmp(id, device_id) != 0) continue;
-    const int32_t result = setCaptureDevice(i);
-    if (result == 0) SetCameraId(device_id);
-    return result;
+  const int32_t place = id ? PlaceOfCamera(id) : 0;
+  const std::string found = IdOfCamera(place);
+  return found.empty() || (id && found != id) ? -1 : ChooseDevice(place, {found, id != nullptr});
+}
+
+int32_t VideoEngineImpl::ChooseDevice(int32_t index, const WantedCamera& camera) {
+  const bool was_capturing = isCapturing();
+  const WantedCamera camera_before = Camera();
+  const int32_t device = capture_device_index_;
+  const int32_t before = IsShare(device) ? BeforeShare().device : device;
+  const bool same = CapturesCamera() && index < kEngineFedDevice ? camera.id == camera_before.id
+                                                                 : index == device;
+  SetCamera(camera);
+  if (same) {
+    capture_device_index_ = index;
+    return 0;
   }
-  return -1;
+  const int32_t result = ChangeDevice(index);
+  if (result != 0 && was_capturing) {  // the former one goes on
+    capture_device_index_ = before;
+    SetCamera(camera_before);
+    Start(nullptr, true);
+  }
+  return result;
 }
 
 int32_t VideoEngineImpl::getCaptureDeviceCount() { return inputs_.NumberOfCaptureDevices(); }
@@ -347,25 +403,20 @@ int32_t VideoEngineImpl::getCaptureDeviceName(int32_t index, char* name, int32_t
                                id, static_cast<uint32_t>(id_size));
 }
 
-void VideoEngineImpl::SetCameraId(const char* id) {
+void VideoEngineImpl::SetCamera(const WantedCamera& camera) {
   std::lock_guard<std::mutex> guard(source_lock_);
-  camera_id_ = id;
+  camera_ = camera;
 }
 
-std::string VideoEngineImpl::CameraId() {
+VideoEngineImpl::WantedCamera VideoEngineImpl::Camera() {
   std::lock_guard<std::mutex> guard(source_lock_);
-  return camera_id_;
+  return camera_;
 }
 
 const char* VideoEngineImpl::getCurrentCameraId() {
-  char name[kCaptureNameLength] = "";
-  char id[kCaptureUniqueIdLength] = "";
-  if (!CapturesCamera() &&
-      getCaptureDeviceName(capture_device_index_, name, sizeof(name), id, sizeof(id)) == 0) {
-    SetCameraId(id);
-  }
   static thread_local std::string text;
-  text = CameraId();
+  int32_t place = capture_device_index_;
+  text = CapturesCamera() ? Camera().id : FindCamera(Camera(), false, &place);
   return text.c_str();
 }
 
@@ -384,7 +435,7 @@ int32_t VideoEngineImpl::startScreenCapture(bool is_window) {
     if (!is_window) return 0;
     const std::shared_ptr<ViECapturer> capturer = inputs_.Capture(capture_id_);
     if (capturer && capturer->SelectWindow(shared_window_)) return 0;
-    PostEvent(kSourceNotCreated);
+    PostEvent(kSourceNotCreatedEvent);
     return -1;
   }
   const bool was_capturing = isCapturing();
@@ -402,7 +453,7 @@ int32_t VideoEngineImpl::stopScreenCapture() {
   EndShare();
   if (was_capturing) StopSource();
   if (!before.was_capturing) return 0;
-  const int32_t result = startCapture(nullptr);
+  const int32_t result = Start(nullptr, true);
   if (result == 0) doStartLocalRender();
   return result;
 }
@@ -452,6 +503,7 @@ std::shared_ptr<ViEFrameProviderBase> VideoEngineImpl::LocalFrames() {
 
 void VideoEngineImpl::SetCapturerSize(int32_t width, int32_t height) {
   if (const auto capturer = inputs_.Capture(capture_id_)) capturer->SetTargetSize(width, height);
+  RaiseCameraSize(width, height);
 }
 
 void VideoEngineImpl::GetCapturedSize(int32_t* width, int32_t* height) {

@@ -5,29 +5,6 @@
 namespace OrvanRTC {
 namespace {
 
-enum Event : int32_t {
-  kNoLocalStream = 0x1000001,
-  kStopFindsNoDevice = 0x1000002,
-  kLocalStreamRuns = 0x1000003,
-  kReceiveOnly = 0x1000004,
-  kCaptureNotStarted = 0x1000005,
-  kStartFindsNoDevice = 0x1000006,
-  kNoLocalView = 0x1000007,
-  kLocalStreamNotAdded = 0x1000008,
-  kLocalStreamNotStarted = 0x1000009,
-  kLocalStreamNotFed = 0x100000A,
-  kNothingRendered = 0x100000D,
-  kNoRemoteStream = 0x100000E,
-  kNoParticipant = 0x100000F,
-  kNotEnabled = 0x1000010,
-  kNoRemoteView = 0x1000011,
-  kRemoteStreamNotAdded = 0x1000012,
-  kRemoteStreamNotStarted = 0x1000013,
-  kRemoteStreamNotFed = 0x1000014,
-  kSameUser = 0x1000015,
-  kUnknownUser = 0x1000017,
-};
-
 constexpr int32_t kCannotSwitch = -22;
 
 #define VIDEO_ENGINE "orvan::media::VideoEngine::"
@@ -37,14 +14,14 @@ constexpr int32_t kCannotSwitch = -22;
 int32_t VideoEngineImpl::doStartLocalRender() {
   constexpr char kName[] = VIDEO_ENGINE "doStartLocalRender";
   if (!CheckInit("doStartLocalRender")) return -1;
-  const auto refuse = [&](Event event, const char* reason) {
+  const auto refuse = [&](VideoEventCode event, const char* reason) {
     trace_.Error("%s: %s", kName, reason);
     PostEvent(event);
     return -1;
   };
   if (local_rendering_) {
     trace_.Warning("%s: Local renderer is rendering", kName);
-    PostEvent(kLocalStreamRuns);
+    PostEvent(kLocalStreamRunsEvent);
     return 0;
   }
   const int32_t capture_id = capture_id_;
@@ -53,10 +30,10 @@ int32_t VideoEngineImpl::doStartLocalRender() {
               inited_.load(), capture_id, device, isCapturing(), local_rendering_.load());
   if (ProfileBool("receiveMode", false)) {
     trace_.Info("%s: Receive Only Mode, local renderer turned off.", kName);
-    PostEvent(kReceiveOnly);
+    PostEvent(kLocalStreamInAudienceEvent);
     return 0;
   }
-  if (capture_id == -1) return refuse(kCaptureNotStarted, "Capture haven't started");
+  if (capture_id == -1) return refuse(kLocalStreamBeforeCaptureEvent, "Capture haven't started");
   void* view;
   int32_t mode;
   {
@@ -68,32 +45,32 @@ int32_t VideoEngineImpl::doStartLocalRender() {
     view = participant->view_in_use = participant->bound_view;
     mode = participant->render_mode;
   }
-  if (!view) return refuse(kNoLocalView, "cannot start Local Render with nil view");
+  if (!view) return refuse(kNoLocalViewEvent, "cannot start Local Render with nil view");
   const std::shared_ptr<ViEFrameProviderBase> capturer = LocalFrames();
   if (!capturer) {
     trace_.Error("%s: Capture device %d doesn't exist", kName, capture_id);
-    PostEvent(kStartFindsNoDevice);
+    PostEvent(kLocalStartFindsNoSourceEvent);
     return -1;
   }
 
   const auto stream_id = static_cast<uint32_t>(capture_id);
   const std::shared_ptr<ViERenderer> renderer =
       renderers_.AddRenderStream(stream_id, view, device == 0 && local_mirror_, mode);
-  if (!renderer) return refuse(kLocalStreamNotAdded, "Add render stream failed");
+  if (!renderer) return refuse(kLocalStreamNotAddedEvent, "Add render stream failed");
   if (renderer->StartRender() != 0) {
     renderers_.RemoveRenderStream(stream_id);
-    return refuse(kLocalStreamNotStarted, "Start render failed");
+    return refuse(kLocalStreamNotStartedEvent, "Start render failed");
   }
   if (capturer->RegisterFrameCallback(kEveryObserver, renderer) != 0) {
     renderers_.RemoveRenderStream(stream_id);
-    return refuse(kLocalStreamNotFed, "Capture device RegisterFrameCallback failed");
+    return refuse(kLocalStreamNotFedEvent, "Capture device RegisterFrameCallback failed");
   }
   renderer->SetCameraOrientation(orientation_base_, device);
   local_rendering_ = true;
   if (renderers_.Renderer(stream_id) != renderer) {  // stopped meanwhile
     capturer->DeregisterFrameCallback(renderer.get());
     local_rendering_ = false;
-    return refuse(kLocalStreamNotFed, "Render stream was stopped");
+    return refuse(kLocalStreamNotFedEvent, "Render stream was stopped");
   }
   device_monitor_->UnregisterWindow();
   device_monitor_->RegisterWindow(view);
@@ -108,7 +85,7 @@ int32_t VideoEngineImpl::stopLocalRender() {
   const auto stream_id = static_cast<uint32_t>(capture_id_.load());
   const std::shared_ptr<ViERenderer> renderer = renderers_.RemoveRenderStream(stream_id);
   if (!renderer) {
-    PostEvent(kNoLocalStream);
+    PostEvent(kNoLocalStreamEvent);
     trace_.Error("%s: Render %d not exist", kName, static_cast<int32_t>(stream_id));
     return -1;
   }
@@ -116,7 +93,7 @@ int32_t VideoEngineImpl::stopLocalRender() {
   if (const std::shared_ptr<ViEFrameProviderBase> capturer = LocalFrames()) {
     capturer->DeregisterFrameCallback(renderer.get());
   } else {
-    PostEvent(kStopFindsNoDevice);
+    PostEvent(kLocalStopFindsNoSourceEvent);
     trace_.Warning("%s: Capture device %d doesn't exist", kName, static_cast<int32_t>(stream_id));
   }
   local_rendering_ = false;
@@ -140,7 +117,7 @@ int32_t VideoEngineImpl::doStartRemoteRender(uint32_t uid) {
   constexpr char kName[] = VIDEO_ENGINE "doStartRemoteRender";
   if (!CheckInit("doStartRemoteRender")) return -1;
   trace_.Info("%s: uid %u", kName, uid);
-  const auto refuse = [&](Event event, const char* reason) {
+  const auto refuse = [&](VideoEventCode event, const char* reason) {
     trace_.Error("%s: %s", kName, reason);
     PostEvent(event);
     return -1;
@@ -156,23 +133,23 @@ int32_t VideoEngineImpl::doStartRemoteRender(uint32_t uid) {
     rotation = participant->rotation;
   } else {
     trace_.Error("%s: cannot find participant %u", kName, uid);
-    PostEvent(kNoParticipant);
+    PostEvent(kNoParticipantEvent);
     return -1;
   }
   if (!enabled) {
     trace_.Info("%s: participant %u not enabled", kName, uid);
-    PostEvent(kNotEnabled);
+    PostEvent(kUserNotEnabledEvent);
     return 0;
   }
   if (!view) {
     trace_.Error("%s: cannot render user %u with empty view", kName, uid);
-    PostEvent(kNoRemoteView);
+    PostEvent(kNoRemoteViewEvent);
     return -1;
   }
 
   const std::shared_ptr<ViERenderer> renderer =
       renderers_.AddRenderStream(uid, view, remote_mirror_, mode);
-  if (!renderer) return refuse(kRemoteStreamNotAdded, "Add render stream failed");
+  if (!renderer) return refuse(kRemoteStreamNotAddedEvent, "Add render stream failed");
   I420VideoFrame last_frame;
   participants_.CopyLastFrame(uid, &last_frame);
   if (!last_frame.IsZeroSize()) {
@@ -181,19 +158,18 @@ int32_t VideoEngineImpl::doStartRemoteRender(uint32_t uid) {
   }
   if (renderer->StartRender() != 0) {
     renderers_.RemoveRenderStream(uid);
-    return refuse(kRemoteStreamNotStarted, "Start render failed");
+    return refuse(kRemoteStreamNotStartedEvent, "Start render failed");
   }
   if (remote_frames_.RegisterFrameCallback(static_cast<int32_t>(uid), renderer) != 0) {
     renderers_.RemoveRenderStream(uid);
-    return refuse(kRemoteStreamNotFed, "RegisterFrameCallback failed");
+    return refuse(kRemoteStreamNotFedEvent, "RegisterFrameCallback failed");
   }
   if (renderers_.Renderer(uid) != renderer) {  // stopped meanwhile
     remote_frames_.DeregisterFrameCallback(renderer.get());
-    return refuse(kRemoteStreamNotFed, "Render stream was stopped");
+    return refuse(kRemoteStreamNotFedEvent, "Render stream was stopped");
   }
   renderer->SetRotateInfo(rotation < 0 ? capture_rotation_.load() : rotation, render_rotation_);
   trace_.ApiCall("%s", kName);
-  remote_rendering_ = true;
   return 0;
 }
 
@@ -213,15 +189,15 @@ int32_t VideoEngineImpl::startRemoteRender(uint32_t uid) {
 int32_t VideoEngineImpl::stopRemoteRenderWithUid(uint32_t uid) {
   constexpr char kName[] = VIDEO_ENGINE "stopRemoteRenderWithUid";
   if (!CheckInit("stopRemoteRenderWithUid")) return -1;
-  if (!remote_rendering_) {
-    PostEvent(kNothingRendered);
+  if (!isRemoteRendering()) {
+    PostEvent(kNothingRenderedEvent);
     trace_.Warning("VideoEngine::StopRender() VideoEngine haven't StartRender");
     return 0;
   }
   trace_.Info("%s: uid: %u", kName, uid);
   const std::shared_ptr<ViERenderer> renderer = renderers_.RemoveRenderStream(uid);
   if (!renderer) {
-    PostEvent(kNoRemoteStream);
+    PostEvent(kNoRemoteStreamEvent);
     trace_.Warning("%s No render exist with render_id: %u", kName, uid);
     return -1;
   }
@@ -233,6 +209,7 @@ int32_t VideoEngineImpl::stopRemoteRenderWithUid(uint32_t uid) {
     trace_.Error("[DEBUG] save last frame uid (%u)", uid);
   }
   remote_frames_.DeregisterFrameCallback(renderer.get());
+  renderer->StopRender();  // a picture that is under way may keep the renderer for a moment
   return 0;
 }
 
@@ -256,27 +233,29 @@ void VideoEngineImpl::stopInvisibleRenderers() {
 
 int32_t VideoEngineImpl::EnableRemoteVideo(uint32_t uid, bool enable) {
   constexpr char kName[] = VIDEO_ENGINE "EnableRemoteVideo";
-  if (participants_.SetEnabled(uid, enable) != 0) {
+  if (!enable) {
+    participants_.AddParticipant(uid)->enabled = false;  // also when the user is yet to come
+  } else if (participants_.SetEnabled(uid, true) != 0) {
     trace_.Warning("%s participant %u not found enabled? %d rendering? %d", kName, uid, enable,
-                   remote_rendering_.load());
+                   isRemoteRendering());
   }
   if (!remote_video_started_) return 0;
-  trace_.Info("%s %d rendering remote? %d", kName, enable, remote_rendering_.load());
-  if (enable) return doStartRemoteRender(uid);
-  return remote_rendering_ ? stopRemoteRenderWithUid(uid) : 0;
+  trace_.Info("%s %d rendering remote? %d", kName, enable, isRemoteRendering());
+  if (enable == doesRendererExists(uid)) return 0;
+  return enable ? doStartRemoteRender(uid) : stopRemoteRenderWithUid(uid);
 }
 
 int32_t VideoEngineImpl::SwitchViewByUid(uint32_t uid1, uint32_t uid2) {
   constexpr char kName[] = VIDEO_ENGINE "SwitchViewByUid";
   if (uid1 == uid2) {
     trace_.Warning("VideoEngine::SwitchViewByUid() passing in two identical uids : %u", uid1);
-    PostEvent(kSameUser);
+    PostEvent(kSwitchOfSameUserEvent);
     return kCannotSwitch;
   }
   if (uid2 == 0) std::swap(uid1, uid2);
   if (const std::optional<uint32_t> unknown = participants_.SwapViews(uid1, uid2)) {
     trace_.Error("%s empty participant %u", kName, *unknown);
-    PostEvent(kUnknownUser);
+    PostEvent(kSwitchOfUnknownUserEvent);
     return kCannotSwitch;
   }
   if (uid1 == 0) {

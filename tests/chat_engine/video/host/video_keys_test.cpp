@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -79,8 +80,10 @@ TEST(VideoKeys, EachHasItsAnswerAndItsEvents) {
       {"che.video.local.bitrate", R"({"bitrate":100,"frame_rate":10})", 0, {}},
       {"che.video.avsync", R"({"enabled":true})", 0, {}},
       {"che.video.local.capture", "false", 0, {0x1000001, 0x2000002}},
-      {"che.video.local.camera_index", "9", 0, {}},
-      {"che.video.local.capture", "true", 0, {0x2000001, 0x2000008}},
+      {"che.video.local.camera_index", "9", -1, {}},
+      {"che.video.local.camera_index", "2049", 0, {}},
+      {"che.video.window_share.window_id", "0", 0, {}},
+      {"che.video.local.capture", "true", -1, {0x2000001, 0x2000005}},
   };
   VideoLoop loop;
   ASSERT_EQ(loop.engine->init(), 0);
@@ -102,6 +105,33 @@ TEST(VideoKeys, AReceiverSendsNothing) {
   EXPECT_EQ(loop.engine->startCapture(nullptr), 0);
   EXPECT_FALSE(loop.engine->isCapturing());
   EXPECT_EQ(loop.TakeEvents(), std::vector<int32_t>{0x2000003});
+}
+
+// Nobody goes on air with what the host did not want to show before.
+TEST(VideoKeys, TheStageBringsBackWhatTheAudienceEnded) {
+  const struct {
+    const char* text;
+    std::function<void(VideoEngineControl*)> before, in_audience;
+    bool captures_afterwards;
+  } kCases[] = {{"a source", [](auto* engine) { engine->startCapture(nullptr); }, {}, true},
+                {"none", {}, {}, false},
+                {"stopped meanwhile", [](auto* engine) { engine->startCapture(nullptr); },
+                 [](auto* engine) { engine->stopCapture(); }, false},
+                {"a share", [](auto* engine) { engine->startScreenCapture(false); }, {}, false}};
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.text);
+    VideoLoop loop;
+    ASSERT_EQ(loop.engine->init(), 0);
+    SetExternalVideoSource(nullptr);
+    loop.engine->setCaptureDevice(1024);
+    if (test.before) test.before(loop.engine);
+    ChatEngineParameterHelper helper(nullptr, loop.engine);
+    EXPECT_EQ(helper.setIntParameter("che.universal.specific.mode", 2), kBad);
+    EXPECT_FALSE(loop.engine->isCapturing());
+    if (test.in_audience) test.in_audience(loop.engine);
+    EXPECT_EQ(helper.setIntParameter("che.universal.specific.mode", 0), kBad);
+    EXPECT_EQ(loop.engine->isCapturing(), test.captures_afterwards);
+  }
 }
 
 }  // namespace
