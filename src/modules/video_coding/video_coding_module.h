@@ -61,6 +61,8 @@ class VCMReceiveCallback {
   // May take the frame's planes. Negative on failure.
   virtual int32_t FrameToRender(uint32_t uid, I420VideoFrame& frame) = 0;
   virtual int32_t OnReferenceFrameDecoded(uint64_t picture_id) = 0;
+  // The next pictures come from another decoder.
+  virtual void IncomingCodecChanged(const VideoCodec& /*codec*/) {}
 
  protected:
   ~VCMReceiveCallback() = default;

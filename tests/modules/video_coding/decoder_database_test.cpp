@@ -16,6 +16,7 @@ class DecoderDatabase : public ::testing::Test, public VCMReceiveCallback {
     return 0;
   }
   int32_t OnReferenceFrameDecoded(uint64_t) override { return 0; }
+  void IncomingCodecChanged(const VideoCodec& codec) override { codecs_.push_back(codec.type); }
 
  protected:
   void Register(int32_t index) {
@@ -28,6 +29,7 @@ class DecoderDatabase : public ::testing::Test, public VCMReceiveCallback {
   VCMTiming timing_{&clock_, 0, 1};
   VCMDecodedFrameCallback callback_{&timing_, &clock_};
   std::vector<std::pair<uint32_t, int64_t>> pictures_;
+  std::vector<VideoCodecType> codecs_;  // as they were told
   ScriptedDecoder external_;  // outlives the database
   VCMDecoderDatabase database_{0};
 };
@@ -48,6 +50,7 @@ TEST_F(DecoderDatabase, ChangesWithThePayloadType) {
   VideoCodec codec;
   ASSERT_TRUE(database_.ReceiveCodec(&codec));
   EXPECT_EQ(codec.type, kVideoCodecH264);
+  EXPECT_EQ(codecs_, (std::vector{kVideoCodecVP8, kVideoCodecH264}));
   EXPECT_EQ(database_.GetDecoder(99, &callback_), nullptr);
   EXPECT_FALSE(database_.ReceiveCodec(&codec)) << "an unknown payload type ends the decoder";
 

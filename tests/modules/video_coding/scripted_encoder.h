@@ -56,7 +56,7 @@ class ScriptedEncoder final : public VideoEncoder {
   int32_t SetTargetBitrate(int32_t value) override { return Note("target", value); }
   int32_t setMaxBitrate(int32_t value) override { return Note("max", value); }
   int32_t SetSendFecLevel(int32_t level) override { return Note("fec", level); }
-  int32_t SetFecMode(int32_t mode, int32_t) override { return Note("fec mode", mode); }
+  int32_t SetFecMode(int32_t, int32_t interval_ms) override { return Note("every", interval_ms); }
   int32_t EnablePeriodicKeyFrames(bool) override { return 0; }
   int32_t EncoderConfigParameters(uint8_t*, int32_t) override { return 0; }
   int32_t RegisterCodecObserver(CodecObserver*) override { return 0; }

@@ -218,6 +218,7 @@ TEST_F(Sending, KeyRequestsSurviveWhatDoesNotLeave) {
 TEST_F(Sending, SettingsMadeBeforeReachEveryEncoder) {
   EXPECT_EQ(module_->SetMaxBitrate(900'000), kVcmUninitialized);
   EXPECT_EQ(module_->SetSendFecLevel(3), kVcmUninitialized);
+  EXPECT_EQ(module_->SetFecMode(1, 500), kVcmUninitialized);
   module_->AddStream(7, nullptr);
   module_->AddStream(8, nullptr);
   module_->RemoveStream(8);
@@ -229,7 +230,7 @@ TEST_F(Sending, SettingsMadeBeforeReachEveryEncoder) {
     WaitForFrames(again ? 2 : 1);
     const Strings calls = encoder_.TakeCalls();
     EXPECT_EQ(Strings(calls.begin() + again, calls.end()),
-              (Strings{"init", "max 1000", "fec 3", "user 7", "delta"}));
+              (Strings{"init", "max 1000", "fec 3", "every 500", "user 7", "delta"}));
   }
 }
 

@@ -106,6 +106,7 @@ VCMGenericDecoder* VCMDecoderDatabase::GetDecoder(uint8_t payload_type,
     trace_.Error("InitDecode failed for payload type: %u cores %d", payload_type, settings.cores);
     return nullptr;
   }
+  callback->IncomingCodecChanged(settings.codec);
   if (decoder->RegisterDecodeCompleteCallback(callback) < 0) return nullptr;
   SetCurrent(std::move(decoder), settings.codec);
   return decoder_.get();
@@ -124,7 +125,8 @@ std::unique_ptr<VCMGenericDecoder> VCMDecoderDatabase::CreateDecoderCopy() const
 }
 
 bool VCMDecoderDatabase::SupportsRenderScheduling() const {
-  if (!decoder_ || !decoder_->External()) return true;
+  if (!decoder_) return true;
+  if (!decoder_->External()) return false;
   std::lock_guard guard(lock_);
   const auto external = external_decoders_.find(receive_codec_.payload_type);
   return external == external_decoders_.end() || external->second.internal_render_timing;

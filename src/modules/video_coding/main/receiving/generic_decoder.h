@@ -29,6 +29,10 @@ class VCMDecodedFrameCallback final : public DecodeCompleteCallback {
   int32_t OnReferenceFrameDecoded(uint64_t picture_id) override;
   int32_t OnFrameDecoded(uint64_t picture_id) override;
 
+  void IncomingCodecChanged(const VideoCodec& codec) {
+    receiver_.Tell([&](VCMReceiveCallback& receiver) { receiver.IncomingCodecChanged(codec); });
+  }
+
   uint64_t LastReceivedPictureId() const { return last_picture_id_; }
 
   void Map(uint32_t timestamp, const VCMFrameInformation& information);  // goes into the decoder

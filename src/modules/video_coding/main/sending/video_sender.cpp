@@ -134,12 +134,14 @@ void VideoSender::SetUpEncoder(VCMGenericEncoder* encoder) {
   encoder->codec().RegisterCodecObserver(this);
   std::lock_guard guard(lock_);
   has_encoder_ = true;
-  operations_.insert(operations_.begin(), [streams = streams_, max_bps = max_bps_,
-                                           fec_level = fec_level_](VCMGenericEncoder& one) {
+  const auto set_up = [streams = streams_, max_bps = max_bps_, fec_level = fec_level_,
+                       fec_mode = fec_mode_](VCMGenericEncoder& one) {
     if (max_bps != 0) one.codec().setMaxBitrate(max_bps / 900);
     if (fec_level >= 0) one.codec().SetSendFecLevel(fec_level);
+    if (fec_mode) one.codec().SetFecMode(fec_mode->mode, fec_mode->interval_ms);
     for (const auto& [uid, manager] : streams) one.codec().AddStream(uid, manager);
-  });
+  };
+  operations_.insert(operations_.begin(), set_up);
 }
 
 void VideoSender::PublishEncoder() {
@@ -340,7 +342,10 @@ int32_t VideoSender::SetSendFecLevel(int32_t level) {
 }
 
 int32_t VideoSender::SetFecMode(int32_t mode, int32_t interval_ms) {
-  return Note([=](VCMGenericEncoder& encoder) { encoder.codec().SetFecMode(mode, interval_ms); });
+  std::lock_guard guard(lock_);
+  fec_mode_ = {mode, interval_ms};
+  NoteLocked([=](VCMGenericEncoder& encoder) { encoder.codec().SetFecMode(mode, interval_ms); });
+  return has_encoder_ ? kVcmOk : kVcmUninitialized;
 }
 
 int32_t VideoSender::SetChannelParameters(uint32_t target_bps, uint8_t fraction_lost,

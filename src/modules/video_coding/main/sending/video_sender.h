@@ -11,6 +11,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "common/host_object.h"
@@ -146,6 +147,10 @@ class VideoSender final : public std::enable_shared_from_this<VideoSender>, priv
   std::map<uint32_t, std::shared_ptr<BcManager>> streams_;
   int32_t max_bps_ = 0;     // 0: none
   int32_t fec_level_ = -1;  // -1: none
+  struct FecMode {
+    int32_t mode, interval_ms;
+  };
+  std::optional<FecMode> fec_mode_;
   bool periodic_key_frames_ = false;
 };
 
