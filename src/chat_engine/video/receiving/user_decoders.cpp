@@ -5,6 +5,7 @@
 #include "common_video/video_packet.h"
 #include "common_video/video_stats.h"
 #include "engine_profile/engine_profile.h"
+#include "modules/vbfec/back_channel/bc_manager.h"
 #include "system_wrappers/thread_wrapper.h"
 #include "system_wrappers/tick_time.h"
 
@@ -14,7 +15,6 @@ namespace {
 constexpr int32_t kProtectionKind = 6;
 constexpr int32_t kRenderDelayMs = 10;
 constexpr int32_t kReceiverDelayMs = 200;
-constexpr int32_t kLiveReceiverDelayMs = 400;
 constexpr uint16_t kDecodeWaitMs = 200;
 constexpr uint16_t kLiveDecodeWaitMs = 50;
 constexpr int32_t kLiveApplication = 1;
@@ -144,12 +144,7 @@ bool VideoEngineImpl::StartOwnReceiving(UserDecoding* decoding) {
   VideoCodingModule& coding_module = *decoding->coding_module;
   const bool live = ProfileApplicationMode() == kLiveApplication;
   coding_module.SetReceiverRobustnessMode(0, 0);
-  if (!live) {
-    coding_module.SetMinReceiverDelay(kReceiverDelayMs);
-  } else {
-    coding_module.SetMinReceiverDelay(
-        ProfileBool("receiveMode", false) ? default_live_delay_ms_.load() : kLiveReceiverDelayMs);
-  }
+  coding_module.SetMinReceiverDelay(live ? LiveDelayMs() : kReceiverDelayMs);
 
   decoding->unpacker = std::make_shared<ViEUnpacker>(engine_id_);
   decoding->unpacker->SetDataCallback(this);
@@ -211,6 +206,10 @@ void VideoEngineImpl::OnBackChannelCreated(uint32_t uid,
 void VideoEngineImpl::OnBackChannelManager(uint32_t uid,
                                            const std::shared_ptr<BcManager>& manager) {
   if (manager) {
+    // The user may have asked before there was a back channel.
+    if (const auto participant = participants_.GetParticipant(uid)) {
+      manager->SetLowStreamRequest(participant->low_stream_request);
+    }
     sending_module_->AddStream(uid, manager);
   } else {
     sending_module_->RemoveStream(uid);

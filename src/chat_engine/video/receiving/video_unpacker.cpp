@@ -204,11 +204,6 @@ int32_t ViEUnpacker::GetUserLossPercent(uint32_t uid) const {
   return user.decoder ? static_cast<int32_t>(user.decoder->UnrepairedLoss() * 100.0) : 0;
 }
 
-int64_t ViEUnpacker::GetUserBackChannelTime(uint32_t uid) const {
-  const User user = FindUser(uid);
-  return user.back_channel ? user.back_channel->GetLastActivityTime() : -1;
-}
-
 std::shared_ptr<BcManager> ViEUnpacker::GetUserBackChannel(uint32_t uid) const {
   return FindUser(uid).back_channel;
 }

@@ -94,7 +94,6 @@ class ViEUnpacker : public FecFrameReceiver, public std::enable_shared_from_this
   int32_t SetUserJitterDelayMs(uint32_t uid, int32_t delay_ms);
   int32_t GetUserLossPercent(uint32_t uid) const;
 
-  int64_t GetUserBackChannelTime(uint32_t uid) const;  // ms of its last report; -1 for unknown
   std::shared_ptr<BcManager> GetUserBackChannel(uint32_t uid) const;  // null for unknown
   int32_t ResetUserBackChannel(uint32_t uid);
   int32_t SetUserLowStreamRequest(uint32_t uid, int32_t value);

@@ -10,9 +10,7 @@ namespace OrvanRTC {
 namespace {
 
 constexpr int64_t kSilenceMs = 4000;
-constexpr int64_t kUnaskedSilenceMs = 8000;  // of a back channel whose user takes the main stream
 constexpr int64_t kPeriodicKeyFrameMs = 30000;
-constexpr int64_t kLastReportsMs = 1000;
 constexpr int32_t kH264 = 1;  // codec index
 
 }  // namespace
@@ -27,7 +25,6 @@ int32_t VideoEngineImpl::checkRemoteUsers() {
   if (codec_index_ == kH264 && ProfileBool("videoRecording", false)) {
     RequestPeriodicKeyFrames(now_ms);
   }
-  for (const uint32_t uid : participants_.ListParticipants()) CheckBackChannel(uid, now_ms);
   const std::vector<uint32_t> silent = ListSilentUsers(now_ms);
   for (const uint32_t uid : silent) stopRemoteRenderWithUid(uid);
   RemoveUsers(silent);
@@ -42,29 +39,6 @@ void VideoEngineImpl::RequestPeriodicKeyFrames(int64_t now_ms) {
   const std::vector<uint32_t> uids = participants_.ListParticipants();
   trace_.Info("Request Periodic KeyFrame from %d users", static_cast<int32_t>(uids.size()));
   for (const uint32_t uid : uids) RequestKeyFrame(uid);
-}
-
-// An encoder that waits for the reports of a silent user would hold all others up.
-void VideoEngineImpl::CheckBackChannel(uint32_t uid, int64_t now_ms) {
-  const int64_t last_report_ms = unpacker_->GetUserBackChannelTime(uid);
-  if (last_report_ms <= 0 || codec_index_ != kH264 || single_stream_) return;
-  const int64_t silence_ms = now_ms - last_report_ms;
-  bool silent = false;
-  bool was_silent = false;
-  if (const auto participant = participants_.GetParticipant(uid)) {
-    const int32_t request = participant->low_stream_request;
-    // The last reports on the main stream still come in after the request for the other one.
-    const bool just_left = last_report_ms - participant->low_stream_since_ms < kLastReportsMs;
-    silent = (request == 1 && (silence_ms > kSilenceMs || just_left)) ||
-             (request == 0 && silence_ms > kUnaskedSilenceMs);
-    was_silent = participant->back_channel_dropped;
-    participant->back_channel_dropped = silent;
-  }
-  if (silent) {
-    sending_module_->RemoveStream(uid);
-  } else if (was_silent) {
-    unpacker_->ResetUserBackChannel(uid);  // which lets the encoder listen to the user again
-  }
 }
 
 std::vector<uint32_t> VideoEngineImpl::ListSilentUsers(int64_t now_ms) {
@@ -115,7 +89,6 @@ void VideoEngineImpl::StopUsers(std::span<const uint32_t> uids) {
 
   unpacker_->StopReceiving();
   trace_.ApiCall("%s", "orvan::media::VideoEngine::stopRemoteVideo");
-  remote_rendering_ = false;
   sending_module_->SetEncoderMode(1);
   // Somebody may have come at this very moment.
   if (!participants_.ListPresentParticipants().empty()) unpacker_->StartReceiving();

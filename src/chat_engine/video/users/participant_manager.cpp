@@ -18,7 +18,6 @@ UserDecoding TakeDecoding(Participant* participant) {
   participant->last_packet_ms = 0;
   participant->codec_class = 0;
   participant->first_frame_decoded = false;
-  participant->back_channel_dropped = false;
   if (!participant->bound_view) participant->last_frame.reset();
   return std::exchange(participant->decoding, {});
 }
@@ -289,6 +288,15 @@ void ParticipantManager::ClearView(uint32_t uid) {
     ClearView(participant);
   } else {
     VideoStatsRemoveUser(uid);
+  }
+}
+
+void ParticipantManager::ForgetWindow(void* window) {
+  std::lock_guard<std::mutex> guard(lock_);
+  for (const auto& [uid, participant] : participants_) {
+    if (participant->bound_view == window) ClearView(participant.get());
+    // Should another window get the same address, it is a new one.
+    if (participant->view_in_use == window) participant->view_in_use = nullptr;
   }
 }
 

@@ -44,9 +44,7 @@ struct Participant {
   int32_t stream_type = 0;
   int32_t wanted_stream = -1;
   int32_t wanted_stream_repeats = 0;
-  int32_t low_stream_request = 0;     // the user asked this end for its low stream
-  int64_t low_stream_since_ms = 0;    // when
-  bool back_channel_dropped = false;  // the encoder does not listen to the user for now
+  int32_t low_stream_request = 0;  // the user asked this end for its low stream
 };
 
 class ParticipantManager {
@@ -114,6 +112,7 @@ class ParticipantManager {
   void BindUserView(uint32_t uid, void* window, int32_t mode);
   void ClearUserViews();
   void ClearView(uint32_t uid);
+  void ForgetWindow(void* window);  // the host has taken it away
 
   // False drops every remote user.
   void SetVideoEngineAlive(bool alive);

@@ -32,7 +32,6 @@ void CheckTag(uint8_t tag, uint8_t expected, const char* name) {
 class BcManager::State final : public BackChannelHandler {
  public:
   State(Clock* clock, int32_t user_id) : clock_(clock), user_id_(user_id) {
-    values_.last_activity_ms = clock->NowMs();
     RegisterForMessages();
   }
 
@@ -41,7 +40,6 @@ class BcManager::State final : public BackChannelHandler {
       std::lock_guard guard(other.lock_);
       values_ = other.values_;
     }
-    values_.last_activity_ms = clock_->NowMs();  // or a new user would count as long silent
     RegisterForMessages();
   }
 
@@ -53,7 +51,6 @@ class BcManager::State final : public BackChannelHandler {
     bool back_channel_seen = false;
     uint32_t last_record_ms = 0;
     int64_t last_report_ms = 0;  // or of the last key frame that silence asked for
-    int64_t last_activity_ms = 0;
     int32_t intra_request = 0;
     int32_t bad_frames = 0;
     bool network_statistics = false;
@@ -122,9 +119,10 @@ class BcManager::State final : public BackChannelHandler {
   void ResetLocked() {
     SendDecisions decisions = values_.decisions;
     decisions.Reset();
+    const int32_t low_stream_request = values_.low_stream_request;  // was not reported
     values_ = {};
+    values_.low_stream_request = low_stream_request;
     values_.decisions = decisions;
-    values_.last_activity_ms = clock_->NowMs();
     ++resets_;
   }
 
@@ -198,7 +196,6 @@ void BcManager::State::OnPictures(std::span<const uint8_t> payload) {
   }
   values_.back_channel_seen = true;
   values_.last_report_ms = now_ms;
-  values_.last_activity_ms = now_ms;
 }
 
 BcManager::BcManager(Clock* clock) : state_(std::make_unique<State>(clock, -1)) {}
@@ -370,9 +367,6 @@ int32_t BcManager::GetFecRatioLevel() const {
 // The encoders report it; no decision depends on it.
 void BcManager::SetCurrentFrameNumber(uint32_t) {}
 
-int64_t BcManager::GetLastActivityTime() const {
-  return state_->Locked([](auto& values) { return values.last_activity_ms; });
-}
 int32_t BcManager::GetLowStreamRequest() const {
   return state_->Locked([](auto& values) { return values.low_stream_request; });
 }

@@ -118,7 +118,6 @@ class BcManager {
 
   // --- For the video engine ---
 
-  int64_t GetLastActivityTime() const;  // ms of the last picture report, or of Reset
   int32_t GetLowStreamRequest() const;  // the user asked for the stream of low bit rate
   void SetLowStreamRequest(int32_t value);
 

@@ -16,6 +16,9 @@ namespace OrvanRTC {
 // Belongs to the encode thread; only EncoderStatistics may be called on any other beside it.
 class CallEncoder : public VideoEncoder {
  public:
+  // small_stream_reports: see ReceiverFeedbackSet.
+  explicit CallEncoder(bool small_stream_reports) : receivers_(small_stream_reports) {}
+
   int32_t RegisterEncodeCompleteCallback(EncodedImageCallback* callback) final {
     callback_ = callback;
     return kVcmOk;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "modules/vbfec/back_channel/bc_manager.h"
+#include "system_wrappers/tick_time.h"
 
 namespace OrvanRTC {
 namespace {
@@ -11,32 +12,72 @@ constexpr int32_t kMaxFecLevel = 10;
 constexpr int32_t kWeakestFecLevel = 3;  // that a manager chooses itself
 constexpr int32_t kNoRoundTripMs = 100000;
 
+// Behind the best receiver. One on a bad line confirms few pictures, but some.
+constexpr int64_t kLongestWithoutGoodMs = 2000;
+constexpr int64_t kLongestSilenceMs = 1000;
+// Between two confirmed pictures of one who begins to follow. A key picture alone says little.
+constexpr int64_t kLongestFirstGapMs = 500;
+// Who followed for so long had no lasting trouble before.
+constexpr int64_t kSteadyMs = 8000;
+// Between the key pictures that one receiver costs the others.
+constexpr int64_t kFirstKeyIntervalMs = 1000;
+constexpr int64_t kLongestKeyIntervalMs = 4000;
+
 float FactorForInterval(int32_t interval_ms) {
   if (interval_ms <= 200) return 0.78f;
   if (interval_ms <= 500) return 0.87f;
   return interval_ms <= 1000 ? 0.90f : 0.95f;
 }
 
+bool TakesSmallStream(const BcManager& manager) {
+  return BcManager::IsDualStreamMode() && manager.GetLowStreamRequest() == 1;
+}
+
 }  // namespace
 
+// --- Members ---
+
 void ReceiverFeedbackSet::AddStream(uint32_t uid, const std::shared_ptr<BcManager>& manager) {
-  if (manager) {
-    managers_[uid] = manager;
-  } else {
-    managers_.erase(uid);
+  receivers_.erase(uid);
+  if (!manager) return;
+  Receiver& receiver = receivers_[uid];
+  receiver.manager = manager;
+  receiver.takes_small = TakesSmallStream(*manager);
+  receiver.key_interval_ms = kFirstKeyIntervalMs;
+  receiver.next_key_ms = TickTime::NowMs() + kFirstKeyIntervalMs;
+}
+
+void ReceiverFeedbackSet::ClearStreams() {
+  receivers_.clear();
+  newest_sent_.reset();
+}
+
+bool ReceiverFeedbackSet::IsEmpty() const {
+  return std::none_of(receivers_.begin(), receivers_.end(),
+                      [this](const auto& entry) { return TakesPart(entry.second); });
+}
+
+template <typename Function>
+void ReceiverFeedbackSet::ForEachThatCounts(Function function) const {
+  const bool nobody_counts = std::none_of(receivers_.begin(), receivers_.end(),
+                                          [](const auto& entry) { return entry.second.counts; });
+  for (const auto& [uid, receiver] : receivers_) {
+    if (TakesPart(receiver) && (receiver.counts || nobody_counts)) function(*receiver.manager);
   }
 }
+
+// --- Settings ---
 
 void ReceiverFeedbackSet::SetMaxBitrate(int32_t kbps) {
   const uint32_t cap = static_cast<uint32_t>(std::max(kbps, 0));
   BcManager::GetInstance()->SetMaxVideoBitrate(cap);
-  for (const auto& [uid, manager] : managers_) manager->SetMaxVideoBitrate(cap);
+  for (const auto& [uid, receiver] : receivers_) receiver.manager->SetMaxVideoBitrate(cap);
 }
 
 void ReceiverFeedbackSet::SetSendFecLevel(int32_t level) {
   level = std::clamp(level, 0, kMaxFecLevel);
   BcManager::GetInstance()->SetFecLevel(level);
-  for (const auto& [uid, manager] : managers_) manager->SetFecLevel(level);
+  for (const auto& [uid, receiver] : receivers_) receiver.manager->SetFecLevel(level);
 }
 
 void ReceiverFeedbackSet::SetFecMode(int32_t mode, int32_t interval_ms) {
@@ -44,132 +85,230 @@ void ReceiverFeedbackSet::SetFecMode(int32_t mode, int32_t interval_ms) {
   fec_interval_ms_ = interval_ms;
   fec_factor_ = FactorForInterval(interval_ms);
   BcManager::GetInstance()->SetFecMode(mode);
-  for (const auto& [uid, manager] : managers_) manager->SetFecMode(mode);
+  for (const auto& [uid, receiver] : receivers_) receiver.manager->SetFecMode(mode);
 }
 
+// --- Reports on pictures ---
+
 bool ReceiverFeedbackSet::Reports::IsLost(uint32_t number) const {
-  const auto numbers = GoodNumbers();
-  return number - first < pictures && std::ranges::find(numbers, number) == numbers.end();
+  return number - first < pictures && !is_good[number - first];
+}
+
+// The copy of the record, from which the manager answers until it is taken.
+void ReceiverFeedbackSet::ReadRecord(Receiver* receiver, int64_t now_ms) {
+  BcManager& manager = *receiver->manager;
+  const bool takes_small = TakesSmallStream(manager);
+  if (takes_small != receiver->takes_small) {
+    receiver->takes_small = takes_small;
+    receiver->good.reset();
+    // The other stream, too, begins with a key picture.
+    if (TakesPart(*receiver)) own_request_ = std::max(own_request_, 2);
+  }
+  receiver->has_reports = TakesPart(*receiver) && manager.IsGoodBadInfoReady();
+  if (!receiver->has_reports) return;
+
+  const uint32_t start = manager.GetGoodBadStart();
+  const uint32_t end = start + manager.GetGoodBadCount();
+  if (end == start || end == receiver->reported_end) return;
+  if (!newest_sent_ || end - 1 > *newest_sent_) {
+    // Never sent, or before the numbers began anew.
+    manager.Reset();
+    receiver->has_reports = false;
+    return;
+  }
+  if (end < receiver->reported_end) receiver->good.reset();
+  receiver->reported_end = end;
+  receiver->report_ms = now_ms;
+  const uint32_t oldest = receiver->good ? std::max(start, *receiver->good + 1) : start;
+  for (uint32_t number = end; number-- > oldest;) {
+    if (!manager.GetGoodBadInfo()[number - start]) continue;
+    const int64_t sent_ms = SentMs(number);
+    if (receiver->good) receiver->good_gap_ms = sent_ms - receiver->good_ms;
+    receiver->good = number;
+    receiver->good_ms = sent_ms;
+    break;
+  }
+}
+
+void ReceiverFeedbackSet::ChooseWhoCounts(int64_t now_ms) {
+  int64_t newest_good_ms = 0, newest_report_ms = 0;
+  for (const auto& [uid, receiver] : receivers_) {
+    if (!TakesPart(receiver)) continue;
+    newest_good_ms = std::max(newest_good_ms, receiver.good_ms);
+    newest_report_ms = std::max(newest_report_ms, receiver.report_ms);
+  }
+  const auto reports = [&](const Receiver& receiver) {
+    return TakesPart(receiver) && receiver.report_ms > 0 &&
+           newest_report_ms - receiver.report_ms <= kLongestSilenceMs;
+  };
+  bool anybody_follows = false;
+  for (auto& [uid, receiver] : receivers_) {
+    const bool is_near = reports(receiver) && receiver.good &&
+                         newest_good_ms - receiver.good_ms <= kLongestWithoutGoodMs;
+    if (is_near && !receiver.follows && receiver.good_gap_ms <= kLongestFirstGapMs) {
+      receiver.follows = true;
+      receiver.follows_since_ms = now_ms;
+    } else if (!is_near && receiver.follows) {
+      receiver.follows = false;
+      receiver.good_gap_ms = INT64_MAX;
+      if (now_ms - receiver.follows_since_ms > kSteadyMs) {
+        receiver.key_interval_ms = kFirstKeyIntervalMs;
+        receiver.next_key_ms = now_ms;
+      }
+    }
+    anybody_follows |= receiver.follows;
+  }
+  for (auto& [uid, receiver] : receivers_) {
+    receiver.counts = anybody_follows ? receiver.follows : reports(receiver);
+  }
 }
 
 ReceiverFeedbackSet::Reports ReceiverFeedbackSet::TakeReports() {
-  Reports reports;
+  const int64_t now_ms = TickTime::NowMs();
   // Every manager takes its copy before any is read: reports go on coming in.
-  bool all_ready = !managers_.empty();
-  for (const auto& [uid, manager] : managers_) all_ready &= manager->IsGoodBadInfoReady();
-  if (!all_ready) return reports;
+  for (auto& [uid, receiver] : receivers_) ReadRecord(&receiver, now_ms);
+  ChooseWhoCounts(now_ms);
 
+  Reports reports;
+  bool anybody = false, all_ready = true;
   uint32_t start = 0, end = UINT32_MAX;
-  for (const auto& [uid, manager] : managers_) {
-    start = std::max(start, manager->GetGoodBadStart());
-    end = std::min(end, manager->GetGoodBadStart() + manager->GetGoodBadCount());
+  for (const auto& [uid, receiver] : receivers_) {
+    if (!receiver.counts) continue;
+    const BcManager& manager = *receiver.manager;
+    anybody = true;
+    all_ready &= receiver.has_reports;
+    start = std::max(start, manager.GetGoodBadStart());
+    end = std::min(end, manager.GetGoodBadStart() + manager.GetGoodBadCount());
   }
+  if (!anybody || !all_ready) return reports;
   reports.first = start;
   reports.pictures = end > start ? end - start : 0;
 
-  for (uint32_t number = start; number < start + reports.pictures; ++number) {
-    const bool good = std::all_of(managers_.begin(), managers_.end(), [number](const auto& entry) {
-      const BcManager& manager = *entry.second;
-      return manager.GetGoodBadInfo()[number - manager.GetGoodBadStart()] != 0;
+  for (uint32_t i = 0; i < reports.pictures; ++i) {
+    bool good = true;
+    ForEachThatCounts([&](const BcManager& manager) {
+      good &= manager.GetGoodBadInfo()[start + i - manager.GetGoodBadStart()] != 0;
     });
-    if (!good) {
-      for (const auto& [uid, manager] : managers_) manager->IncrementBadFrameCount();
-      continue;
+    if (good) {
+      ++reports.good;
+      reports.is_good[i] = true;
+      ForgetBadFrames();
+    } else {
+      ForEachThatCounts([](BcManager& manager) { manager.IncrementBadFrameCount(); });
     }
-    ++reports.good;
-    ForgetBadFrames();
-    // Further ones take the last place.
-    constexpr size_t kMostNumbers = std::tuple_size_v<decltype(reports.good_numbers)>;
-    reports.good_numbers_count = std::min(reports.good_numbers_count + 1, kMostNumbers);
-    reports.good_numbers[reports.good_numbers_count - 1] = number;
+  }
+  for (uint32_t i = reports.pictures; i-- > 0 && reports.good_numbers_count < kMostNumbers;) {
+    if (!reports.is_good[i]) continue;
+    ++reports.good_numbers_count;
+    reports.good_numbers[kMostNumbers - reports.good_numbers_count] = start + i;
   }
 
-  if (reports.good_numbers_count > 0) {
+  if (reports.good > 0) {
     reports.min_round_trip_ms = kNoRoundTripMs;
     int32_t average_ms = 0;  // a manager that knows none yet leaves the one before it
-    for (const auto& [uid, manager] : managers_) {
+    ForEachThatCounts([&](BcManager& manager) {
       bool check_rate = false;
-      manager->UpdateRoundTripDelay(reports.GoodNumbers(), check_rate, average_ms);
+      manager.UpdateRoundTripDelay(reports.GoodNumbers(), check_rate, average_ms);
       reports.check_rate |= check_rate;
       reports.min_round_trip_ms = std::min(reports.min_round_trip_ms, average_ms);
-    }
+    });
   }
   // What some receivers have yet to report stays.
-  for (const auto& [uid, manager] : managers_) {
-    manager->TakeLastReportedFrame(std::max(start, end));
-    manager->ClearGoodBadInfoReady();
+  for (const auto& [uid, receiver] : receivers_) {
+    if (!receiver.has_reports) continue;
+    receiver.manager->TakeLastReportedFrame(std::max(start, end));
+    receiver.manager->ClearGoodBadInfoReady();
   }
   return reports;
 }
 
 int64_t ReceiverFeedbackSet::ReportDelayMs() const {
-  int64_t least = managers_.empty() ? 0 : INT64_MAX;
-  for (const auto& [uid, manager] : managers_) least = std::min(least, manager->GetReportDelay());
-  return least;
+  int64_t least = INT64_MAX;
+  ForEachThatCounts(
+      [&](const BcManager& manager) { least = std::min(least, manager.GetReportDelay()); });
+  return least == INT64_MAX ? 0 : least;
 }
 
 int32_t ReceiverFeedbackSet::MaxBadFrameCount() const {
   int32_t largest = 0;
-  for (const auto& [uid, manager] : managers_) {
-    largest = std::max(largest, manager->GetBadFrameCount());
-  }
+  ForEachThatCounts(
+      [&](const BcManager& manager) { largest = std::max(largest, manager.GetBadFrameCount()); });
   return largest;
 }
 
 void ReceiverFeedbackSet::ForgetBadFrames() {
-  for (const auto& [uid, manager] : managers_) manager->ClearBadFrameCount();
+  for (const auto& [uid, receiver] : receivers_) receiver.manager->ClearBadFrameCount();
 }
 
-int32_t ReceiverFeedbackSet::IntraRequestState() const {
-  int32_t state = 0;
-  for (const auto& [uid, manager] : managers_) {
-    const int32_t request = manager->GetIntraRequest();
-    if (request == 1) return request;
-    if (request > 0) state = request;
+// --- Key pictures ---
+
+int32_t ReceiverFeedbackSet::IntraRequestState() {
+  const int64_t now_ms = TickTime::NowMs();
+  int32_t state = own_request_;
+  const bool has_others = receivers_.size() > 1;
+  const bool anybody_counts = std::any_of(receivers_.begin(), receivers_.end(),
+                                          [](const auto& entry) { return entry.second.counts; });
+  for (auto& [uid, receiver] : receivers_) {
+    if (!TakesPart(receiver)) continue;
+    int32_t request = receiver.manager->GetIntraRequest();
+    if (anybody_counts && !receiver.counts) request = 2;
+    if (request == 2 && has_others && anybody_counts) {
+      receiver.manager->SetIntraRequestFlag(0);  // whoever still needs one asks again
+      if (now_ms < receiver.next_key_ms) continue;
+      if (now_ms - receiver.next_key_ms > kLongestKeyIntervalMs) {
+        receiver.key_interval_ms = kFirstKeyIntervalMs;
+      }
+      receiver.next_key_ms = now_ms + receiver.key_interval_ms;
+      receiver.key_interval_ms = std::min(2 * receiver.key_interval_ms, kLongestKeyIntervalMs);
+    }
+    if (request > 0 && state != 1) state = request;
   }
   return state;
 }
 
 void ReceiverFeedbackSet::RequestIntra(int32_t value) {
-  for (const auto& [uid, manager] : managers_) manager->SetIntraRequestFlag(value);
+  own_request_ = value;
+  if (value != 0) return;
+  for (const auto& [uid, receiver] : receivers_) receiver.manager->SetIntraRequestFlag(0);
 }
 
+// --- Rates ---
+
 bool ReceiverFeedbackSet::AnyNetworkStatistics() const {
-  return std::any_of(managers_.begin(), managers_.end(),
-                     [](const auto& entry) { return entry.second->HasNetworkStatistics(); });
+  bool any = false;
+  ForEachThatCounts([&](const BcManager& manager) { any |= manager.HasNetworkStatistics(); });
+  return any;
 }
 
 void ReceiverFeedbackSet::ClearNetworkStatistics() {
-  for (const auto& [uid, manager] : managers_) manager->ClearNetworkStatistics();
+  for (const auto& [uid, receiver] : receivers_) receiver.manager->ClearNetworkStatistics();
 }
 
+// One coded picture serves all: the best link sets the rate, the worst one the protection.
 ReceiverFeedbackSet::Bandwidth ReceiverFeedbackSet::CheckBandwidth(int32_t picture_pixels) {
   Bandwidth result;
-  if (managers_.size() == 1) {
-    BcManager& manager = *managers_.begin()->second;
-    manager.check_bandwidth(picture_pixels, result.fec_level, result.adaptive_length,
-                            result.loss_percent);
-    result.encoder_kbps = manager.GetBitrate();
-  } else if (!managers_.empty()) {
-    // One coded picture serves all: the best link sets the rate, the worst one the protection.
-    bool any_protection = false;
-    result.fec_level = kWeakestFecLevel;
-    for (const auto& [uid, manager] : managers_) {
-      int32_t fec_level = 0, adaptive_length = 5, loss_percent = 0;
-      manager->check_bandwidth(picture_pixels, fec_level, adaptive_length, loss_percent);
-      if (fec_level != 0) {
-        any_protection = true;
-        result.fec_level = std::min(result.fec_level, fec_level);
-      }
-      result.adaptive_length = std::min(result.adaptive_length, adaptive_length);
-      result.loss_percent = std::max(result.loss_percent, loss_percent);
+  int32_t count = 0, weakest_level = 0;
+  uint32_t own_kbps = 0;  // of a single one
+  ForEachThatCounts([&](BcManager& manager) {
+    int32_t fec_level = 0, adaptive_length = 5, loss_percent = 0;
+    manager.check_bandwidth(picture_pixels, fec_level, adaptive_length, loss_percent);
+    ++count;
+    own_kbps = manager.GetBitrate();
+    if (fec_level != 0 && (weakest_level == 0 || fec_level < weakest_level)) {
+      weakest_level = fec_level;
     }
+    result.adaptive_length = std::min(result.adaptive_length, adaptive_length);
+    result.loss_percent = std::max(result.loss_percent, loss_percent);
+  });
+  if (count == 1) {
+    result.fec_level = weakest_level;
+    result.encoder_kbps = own_kbps;
+  } else if (count > 1) {
+    result.fec_level = std::min(weakest_level, kWeakestFecLevel);
     result.encoder_kbps = static_cast<uint32_t>(std::max(MaxTotalRate(), 0));
-    if (any_protection) {
+    if (result.fec_level > 0) {
       const uint32_t level = static_cast<uint32_t>(result.fec_level);
       result.encoder_kbps = result.encoder_kbps * level / (level + 1);
-    } else {
-      result.fec_level = 0;
     }
   }
   if (fec_mode_ == 1) {
@@ -181,32 +320,45 @@ ReceiverFeedbackSet::Bandwidth ReceiverFeedbackSet::CheckBandwidth(int32_t pictu
 
 int32_t ReceiverFeedbackSet::MaxTotalRate() const {
   int32_t largest = 0;
-  for (const auto& [uid, manager] : managers_) largest = std::max(largest, manager->GetTotalRate());
+  ForEachThatCounts(
+      [&](const BcManager& manager) { largest = std::max(largest, manager.GetTotalRate()); });
   return largest;
 }
 
 int32_t ReceiverFeedbackSet::MaxVideoBandwidth() const {
   int32_t largest = 0;
-  for (const auto& [uid, manager] : managers_) {
-    largest = std::max(largest, manager->GetMaxVideoBandwidth());
-  }
+  ForEachThatCounts([&](const BcManager& manager) {
+    largest = std::max(largest, manager.GetMaxVideoBandwidth());
+  });
   return largest;
 }
 
+// --- What was sent ---
+
 void ReceiverFeedbackSet::ReportEncoded(uint32_t frame_number, int32_t quantiser) {
+  newest_sent_ = frame_number;
+  sent_ms_[frame_number % sent_ms_.size()] = TickTime::NowMs();
   BcManager::GetInstance()->UpdateInfoAfterEncodeAFrame(frame_number, quantiser);
-  for (const auto& [uid, manager] : managers_) {
-    manager->UpdateInfoAfterEncodeAFrame(frame_number, quantiser);
+  for (const auto& [uid, receiver] : receivers_) {
+    receiver.manager->UpdateInfoAfterEncodeAFrame(frame_number, quantiser);
   }
+}
+
+// Of those long ago: the oldest time that is known.
+int64_t ReceiverFeedbackSet::SentMs(uint32_t number) const {
+  const bool known = *newest_sent_ - number < sent_ms_.size();
+  return sent_ms_[(known ? number : *newest_sent_ + 1) % sent_ms_.size()];
 }
 
 void ReceiverFeedbackSet::ReportFrameNumber(uint32_t frame_number) {
   BcManager::GetInstance()->SetCurrentFrameNumber(frame_number);
-  for (const auto& [uid, manager] : managers_) manager->SetCurrentFrameNumber(frame_number);
+  for (const auto& [uid, receiver] : receivers_) {
+    receiver.manager->SetCurrentFrameNumber(frame_number);
+  }
 }
 
 void ReceiverFeedbackSet::NotifyFrameSent() {
-  for (const auto& [uid, manager] : managers_) manager->OnOutgoingMessage();
+  for (const auto& [uid, receiver] : receivers_) receiver.manager->OnOutgoingMessage();
 }
 
 }  // namespace OrvanRTC

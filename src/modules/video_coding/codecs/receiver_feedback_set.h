@@ -1,14 +1,21 @@
 // What the receivers of the local video report, folded into one decision for each picture. Each
 // video encoder has a set of its own, used by the encode thread and by calls that never run beside
 // it.
+//
+// Pictures are predicted from what all receivers confirmed, or nobody would see the others. One who
+// confirms next to nothing, or nothing any more, would hold up everybody: he does not count until
+// he confirms a picture again, and gets a key picture now and then to begin with.
 #ifndef MODULES_VIDEO_CODING_CODECS_RECEIVER_FEEDBACK_SET_H_
 #define MODULES_VIDEO_CODING_CODECS_RECEIVER_FEEDBACK_SET_H_
 
 #include <array>
+#include <bitset>
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 #include <span>
+#include <tuple>
 
 namespace OrvanRTC {
 
@@ -16,13 +23,18 @@ class BcManager;
 
 class ReceiverFeedbackSet {
  public:
+  // small_stream_reports: whoever takes the small stream reports on the pictures of the main one,
+  // whose numbers it has. Otherwise only those who take the main stream belong to the set.
+  explicit ReceiverFeedbackSet(bool small_stream_reports = true)
+      : small_stream_reports_(small_stream_reports) {}
+
   // --- Members, by stream id ---
 
   // Replaces a manager with the same id; null only removes it.
   void AddStream(uint32_t uid, const std::shared_ptr<BcManager>& manager);
-  void RemoveStream(uint32_t uid) { managers_.erase(uid); }
-  void ClearStreams() { managers_.clear(); }
-  bool IsEmpty() const { return managers_.empty(); }
+  void RemoveStream(uint32_t uid) { receivers_.erase(uid); }
+  void ClearStreams();
+  bool IsEmpty() const;
 
   // --- Settings, for every member and for the sender's own manager ---
 
@@ -35,10 +47,11 @@ class ReceiverFeedbackSet {
   // --- Reports on pictures ---
 
   struct Reports {
-    uint32_t first = 0;     // picture number
-    uint32_t pictures = 0;  // from there on, on which every receiver reported
-    uint32_t good = 0;      // that all of them got
-    // The newest good ones, oldest first.
+    uint32_t first = 0;         // picture number
+    uint32_t pictures = 0;      // from there on, on which every receiver that counts reported
+    uint32_t good = 0;          // that all of them got
+    std::bitset<1024> is_good;  // the first bit is the first picture's
+    // The newest good ones, oldest first, at the end of the array.
     std::array<uint32_t, 32> good_numbers;
     size_t good_numbers_count = 0;
     // These two are news only when there are good ones.
@@ -46,12 +59,12 @@ class ReceiverFeedbackSet {
     int32_t min_round_trip_ms = 0;
 
     std::span<const uint32_t> GoodNumbers() const {
-      return {good_numbers.data(), good_numbers_count};
+      return std::span(good_numbers).last(good_numbers_count);
     }
     // True when somebody reported that it did not come through.
     bool IsLost(uint32_t number) const;
   };
-  // What came since the last time, once all members have reported.
+  // What came since the last time, once all that count have reported.
   Reports TakeReports();
 
   // How much later than usual reports come, in ms, from the receiver with the best link.
@@ -62,7 +75,7 @@ class ReceiverFeedbackSet {
   void ForgetBadFrames();
 
   // 1 asked for on this side, 2 by a receiver, 0 not at all.
-  int32_t IntraRequestState() const;
+  int32_t IntraRequestState();
   void RequestIntra(int32_t value);
 
   // --- Rates in kbit/s ---
@@ -88,7 +101,41 @@ class ReceiverFeedbackSet {
   void NotifyFrameSent();
 
  private:
-  std::map<uint32_t, std::shared_ptr<BcManager>> managers_;
+  static constexpr size_t kMostNumbers = std::tuple_size_v<decltype(Reports::good_numbers)>;
+
+  struct Receiver {
+    std::shared_ptr<BcManager> manager;
+    bool takes_small = false;
+    bool follows = false;             // confirms one picture after the other
+    bool counts = false;              // follows, or reports while nobody follows
+    bool has_reports = false;         // to be taken
+    uint32_t reported_end = 0;        // behind the last picture reported
+    int64_t report_ms = 0;            // when the last report came
+    std::optional<uint32_t> good;     // the newest picture confirmed
+    int64_t good_ms = 0;              // when that one was sent
+    int64_t good_gap_ms = INT64_MAX;  // between it and the one confirmed before
+    int64_t follows_since_ms = 0;
+    int64_t next_key_ms = 0;  // no key picture for this one alone before
+    int64_t key_interval_ms = 0;
+  };
+
+  bool TakesPart(const Receiver& receiver) const {
+    return small_stream_reports_ || !receiver.takes_small;
+  }
+  void ReadRecord(Receiver* receiver, int64_t now_ms);
+  void ChooseWhoCounts(int64_t now_ms);
+  int64_t SentMs(uint32_t number) const;
+  // With the manager; of all of them while nobody counts.
+  template <typename Function>
+  void ForEachThatCounts(Function function) const;
+
+  const bool small_stream_reports_;
+  std::map<uint32_t, Receiver> receivers_;  // by stream id
+  int32_t own_request_ = 0;                 // for a key picture, from this side
+
+  std::array<int64_t, 256> sent_ms_ = {};  // by picture number
+  std::optional<uint32_t> newest_sent_;
+
   int32_t fec_mode_ = 0;
   int32_t fec_interval_ms_ = 1000;
   float fec_factor_ = 1;  // what the protection leaves of the rate in mode 1

@@ -53,7 +53,7 @@ class NotedPayloads : public ViEPayloadCallback, public ViEBackChannelObserver {
   }
 
   void OnBackChannelManager(uint32_t uid, const std::shared_ptr<BcManager>& manager) override {
-    unpacker_->GetUserBackChannelTime(uid);
+    unpacker_->GetUserBackChannel(uid);
     std::lock_guard<std::mutex> guard(lock_);
     managers_[uid] = manager;
   }

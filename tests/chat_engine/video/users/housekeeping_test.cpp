@@ -105,42 +105,6 @@ TEST_F(HousekeepingTest, AResumedVideoBeginsWithAFirstPicture) {
   EXPECT_EQ(wait_for_first(2), 2);
 }
 
-// Only with two streams on their way does the encoder turn from a user who does not report, sooner
-// from one who asked for the low stream.
-TEST_F(HousekeepingTest, EncoderTurnsFromUsersWhoDoNotReport) {
-  const auto dropped = [](uint32_t uid) {
-    return ParticipantManager::Instance().GetParticipant(uid)->back_channel_dropped;
-  };
-  ReceiveVideo(6);
-  now_ms += 8001;
-  ReceiveVideo(6);
-  loop_->engine->checkRemoteUsers();
-  EXPECT_FALSE(dropped(6)) << "one stream";
-
-  loop_->engine->setRemoteLowStreamRequest(5, 1);
-  const struct {
-    int32_t low_stream_request;
-    int64_t silence_ms;
-    bool dropped;
-  } cases[] = {{1, 4000, false}, {1, 4001, true}, {0, 8000, false}, {0, 8001, true}};
-  for (const auto& test : cases) {
-    SCOPED_TRACE(testing::Message() << test.low_stream_request << " " << test.silence_ms);
-    const uint32_t uid = 7 + static_cast<uint32_t>(&test - cases);
-    loop_->engine->setRemoteLowStreamRequest(uid, test.low_stream_request);
-    EXPECT_EQ(dropped(uid), test.low_stream_request == 1) << "its last reports do not count";
-    now_ms += 1000;
-    ReceiveReport(uid);
-    loop_->engine->checkRemoteUsers();
-    now_ms += test.silence_ms;
-    ReceiveVideo(uid);
-    loop_->engine->checkRemoteUsers();
-    EXPECT_EQ(dropped(uid), test.dropped);
-    ReceiveReport(uid);
-    loop_->engine->checkRemoteUsers();
-    EXPECT_FALSE(dropped(uid));
-  }
-}
-
 // Views that are cleared in mid-call take the decoders along; the video goes on all the same.
 TEST_F(HousekeepingTest, ClearedViewsLeaveNobodyBehind) {
   ReceiveVideo(7);

@@ -8,6 +8,7 @@
 #include <thread>
 #include <vector>
 
+#include "system_wrappers/tick_time.h"
 #include "tests/modules/video_coding/codecs/receivers.h"
 
 namespace OrvanRTC {
@@ -33,7 +34,7 @@ TEST(ReceiverFeedbackSet, PicturesAreGoodWhenEverybodyGotThem) {
       {"nobody", {}, "0/0:", 0},
       {"one", {{10, "1101"}}, "3/4: 10 11 13", 0},
       {"one that lost the last ones", {{10, "1100"}}, "2/4: 10 11", 2},
-      {"one of two is silent", {{10, "1111"}, {0, nullptr}}, "0/0:", 0},
+      {"one of two is silent", {{10, "1111"}, {0, nullptr}}, "4/4: 10 11 12 13", 0},
       {"two overlap", {{10, "11111"}, {12, "10111"}}, "2/3: 12 14", 0},
       {"two have nothing in common", {{10, "11"}, {12, "11"}}, "0/0:", 0},
       {"three overlap", {{10, "1111111"}, {12, "110111"}, {11, "1111011"}}, "3/5: 12 13 16", 0},
@@ -41,6 +42,7 @@ TEST(ReceiverFeedbackSet, PicturesAreGoodWhenEverybodyGotThem) {
   };
   for (const auto& one : cases) {
     ReceiverFeedbackSet set;
+    set.ReportEncoded(20, 30);
     uint32_t uid = 100;
     for (const Report& report : one.reports) {
       const Receiver receiver;
@@ -53,16 +55,19 @@ TEST(ReceiverFeedbackSet, PicturesAreGoodWhenEverybodyGotThem) {
   }
 }
 
-TEST(ReceiverFeedbackSet, TheNewestNumberTakesTheLastPlace) {
+TEST(ReceiverFeedbackSet, KnowsAllGoodOnesAndNamesTheNewest) {
   const Receiver receiver;
   ReceiverFeedbackSet set;
   set.AddStream(1, receiver.manager);
-  receiver.Report(100, std::string(40, '1'));
+  set.ReportEncoded(139, 30);
+  receiver.Report(100, "10" + std::string(38, '1'));
   const ReceiverFeedbackSet::Reports reports = set.TakeReports();
-  EXPECT_EQ(reports.good, 40u);
+  EXPECT_EQ(reports.good, 39u);
   ASSERT_EQ(reports.GoodNumbers().size(), 32u);
-  EXPECT_EQ(reports.GoodNumbers()[30], 130u);
-  EXPECT_EQ(reports.GoodNumbers()[31], 139u);
+  EXPECT_EQ(reports.GoodNumbers().front(), 108u);
+  EXPECT_EQ(reports.GoodNumbers().back(), 139u);
+  EXPECT_FALSE(reports.IsLost(100));
+  EXPECT_TRUE(reports.IsLost(101));
 }
 
 TEST(ReceiverFeedbackSet, ReportsWaitForThoseOfSlowerReceivers) {
@@ -73,6 +78,7 @@ TEST(ReceiverFeedbackSet, ReportsWaitForThoseOfSlowerReceivers) {
   constexpr uint32_t kDelay = 3;
   uint32_t good = 0;
   for (uint32_t number = 10; number < 110; ++number) {
+    set.ReportEncoded(number, 30);
     near.Report(number, "1");
     if (number >= 10 + kDelay) far.Report(number - kDelay, "1");
     good += set.TakeReports().good;
@@ -82,12 +88,14 @@ TEST(ReceiverFeedbackSet, ReportsWaitForThoseOfSlowerReceivers) {
   // Numbers that one of them will never report don't hold up the rest.
   const Receiver late;
   set.AddStream(3, late.manager);
+  for (uint32_t number = 110; number < 114; ++number) set.ReportEncoded(number, 30);
   late.Report(112, "1");
-  near.Report(110, "111");
+  near.Report(110, "1111");
   far.Report(107, "11111");
-  EXPECT_EQ(Text(set.TakeReports()), "0/0:");
-  far.Report(112, "1");
-  EXPECT_EQ(Text(set.TakeReports()), "1/1: 112");
+  EXPECT_EQ(Text(set.TakeReports()), "5/5: 107 108 109 110 111");
+  late.Report(113, "1");
+  far.Report(112, "11");
+  EXPECT_EQ(Text(set.TakeReports()), "2/2: 112 113");
 }
 
 TEST(ReceiverFeedbackSet, KeyFrameRequests) {
@@ -105,7 +113,80 @@ TEST(ReceiverFeedbackSet, KeyFrameRequests) {
   set.RequestIntra(0);
   EXPECT_EQ(set.IntraRequestState(), 0);
   set.RequestIntra(1);
-  EXPECT_EQ(first.manager->GetIntraRequest(), 1);
+  first.AskForKeyFrame();
+  EXPECT_EQ(set.IntraRequestState(), 1);
+}
+
+// A letter a second, with ten pictures in each, says what a receiver does: 'g' confirms all, 'b'
+// gets none, 'k' confirms key pictures alone, 's' says nothing, 'f' confirms what was never sent,
+// 'a' confirms all and asks for a key picture each time.
+TEST(ReceiverFeedbackSet, NobodyHoldsUpTheOthersForLong) {
+  static SettableClock clock(100000);
+  TickTime::SetSource([] { return clock.NowMs(); });
+  const struct {
+    const char* name;
+    const char* scripts[2];
+    uint32_t good;        // pictures in all, at least
+    int key_pictures[2];  // that were asked for: at least and at most
+  } cases[] = {
+      {"says nothing", {"gggggggggggg", "ssssssssssss"}, 119, {3, 4}},
+      {"gets nothing", {"gggggggggggg", "bbbbbbbbbbbb"}, 119, {3, 4}},
+      {"records without reports", {"gggggggggggg", "kkkkkkkkkkkk"}, 119, {3, 4}},
+      {"confirms what was never sent", {"gggggggggggg", "ffffffffffff"}, 119, {3, 4}},
+      {"always asks", {"gggggggggggg", "gaaaaaaaaaaa"}, 119, {3, 4}},
+      {"leaves", {"gggggggggggg", "ggggggssssss"}, 119, {1, 3}},
+      {"is back soon", {"gggggggggggg", "ggsssggggggg"}, 119, {1, 3}},
+      {"both leave for a while", {"ggggssssgggg", "ggggssssgggg"}, 79, {0, 0}},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    const Receiver receivers[] = {Receiver(&clock), Receiver(&clock)};
+    ReceiverFeedbackSet set;
+    set.AddStream(1, receivers[0].manager);
+    set.AddStream(2, receivers[1].manager);
+    uint32_t number = 0, good = 0;
+    int key_pictures = 0;
+    bool is_key_picture = true;
+    for (size_t second = 0; one.scripts[0][second]; ++second) {
+      for (int i = 0; i < 10; ++i, ++number, clock.AdvanceMs(100)) {
+        set.ReportEncoded(number, 30);
+        for (const int user : {0, 1}) {
+          const char does = one.scripts[user][second];
+          if (does == 'a') receivers[user].AskForKeyFrame();
+          if (does == 's' || (does == 'k' && !is_key_picture)) continue;
+          receivers[user].Report(does == 'f' ? number + 1000 : number, does == 'b' ? "0" : "1");
+        }
+        good += set.TakeReports().good;
+        is_key_picture = set.IntraRequestState() != 0;
+        key_pictures += is_key_picture;
+        set.RequestIntra(0);
+      }
+    }
+    EXPECT_GE(good, one.good);
+    EXPECT_GE(key_pictures, one.key_pictures[0]);
+    EXPECT_LE(key_pictures, one.key_pictures[1]);
+  }
+  TickTime::SetSource(nullptr);
+}
+
+// H.264 has a second stream with numbers of its own.
+TEST(ReceiverFeedbackSet, WhoTakesTheSmallStreamMayNotBelongToIt) {
+  for (const bool small_stream_reports : {false, true}) {
+    ReceiverFeedbackSet set(small_stream_reports);
+    const Receiver receiver;
+    set.AddStream(1, receiver.manager);
+    BcManager::SetDualStreamMode(true);
+    receiver.manager->SetLowStreamRequest(1);
+    receiver.manager->Reset();  // as after each change of size
+    set.TakeReports();
+    EXPECT_EQ(set.IsEmpty(), !small_stream_reports);
+    set.RequestIntra(0);
+    receiver.manager->SetLowStreamRequest(0);
+    set.TakeReports();
+    EXPECT_FALSE(set.IsEmpty());
+    EXPECT_EQ(set.IntraRequestState(), 2) << "back to a stream of which it knows no picture";
+  }
+  BcManager::SetDualStreamMode(false);
 }
 
 TEST(ReceiverFeedbackSet, RatesAndProtection) {

@@ -7,6 +7,7 @@
 #include <future>
 
 #include "engine_profile/engine_profile.h"
+#include "modules/vbfec/back_channel/bc_manager.h"
 #include "tests/modules/video_coding/jitter_buffer/received_packets.h"
 #include "tests/modules/video_coding/receiving/scripted_decoder.h"
 
@@ -131,10 +132,9 @@ TEST_F(VideoReceiverTest, BeginsAnewWhenTheSendersClockJumps) {
   EXPECT_EQ(receiver_.Decode(0), 0);
   constexpr int kHour = 3600 * 15;
   ReceiveFrame(kHour, true);
-  EXPECT_EQ(receiver_.Decode(0), kVcmFrameNotReady) << "nobody waits an hour for a picture";
-  ReceiveFrame(kHour + 1, true);
-  EXPECT_EQ(receiver_.Decode(0), 0);
-  EXPECT_EQ(pictures_, (std::vector<int>{0, kHour + 1}));
+  clock_.AdvanceMs(kPlayoutDelayMs);
+  EXPECT_EQ(receiver_.Decode(0), 0) << "nobody waits an hour for a picture";
+  EXPECT_EQ(pictures_, (std::vector<int>{0, kHour}));
 }
 
 TEST_F(VideoReceiverTest, AsksForAKeyFrameAfterARunOfFailures) {
@@ -183,6 +183,14 @@ TEST_F(VideoReceiverTest, OnlyRecordsWhenTheProfileSaysSo) {
     void OnSentFrame(uint32_t, uint8_t, std::span<const uint8_t>) override {}
     size_t bytes = 0;
   } recorder;
+  struct Reports : DecodeResultObserver {
+    void OnDecodingResult(bool, int32_t result) override { results.push_back(result); }
+    std::vector<int32_t> results;
+  };
+  const auto reports = std::make_shared<Reports>();
+  const auto back_channel = std::make_shared<BcManager>();
+  back_channel->SetFecDecoder(reports);
+  receiver_.SetPendingDecoderSetting(back_channel);
   receiver_.RegisterEncodedDataObserver(&recorder);
   SetProfile("videoRecording", true);
   ReceiveFrame(0, true);
@@ -190,6 +198,7 @@ TEST_F(VideoReceiverTest, OnlyRecordsWhenTheProfileSaysSo) {
   SetProfile("videoRecording", false);
   EXPECT_EQ(recorder.bytes, 200u);
   EXPECT_TRUE(decoder_.past.empty());
+  EXPECT_EQ(reports->results, std::vector<int32_t>{0}) << "the sender goes on from what came";
   receiver_.RegisterEncodedDataObserver(nullptr);
 }
 
@@ -290,6 +299,7 @@ TEST_F(VideoReceiverTest, SecondDecoderRepairsTheFirst) {
   EXPECT_EQ(receiver_.DecodeDualFrame(0), 1);
   EXPECT_EQ(receiver_.DecodeDualFrame(0), 1);
   ReceiveFrame(3);
+  clock_.AdvanceMs(300);  // until it is due
   EXPECT_EQ(receiver_.Decode(0), 0);
   EXPECT_EQ(past, (Past{frame(0, true), frame(1, true), frame(2, true), frame(3, true)}));
   EXPECT_EQ(receiver_.DecodeDualFrame(0), 0) << "there is nothing left to repair";

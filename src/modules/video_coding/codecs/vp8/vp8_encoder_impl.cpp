@@ -51,7 +51,7 @@ vid_image_t ImageOf(const I420VideoFrame& picture) {
 }  // namespace
 
 VP8EncoderImpl::VP8EncoderImpl(const vid_codec_iface_t* codec)
-    : codec_(codec), random_(static_cast<uint32_t>(TickTime::NowMs())) {}
+    : CallEncoder(true), codec_(codec), random_(static_cast<uint32_t>(TickTime::NowMs())) {}
 
 VP8EncoderImpl::~VP8EncoderImpl() { Release(); }
 

@@ -4,6 +4,7 @@
 
 #include "common_video/video_stats.h"
 #include "engine_profile/engine_profile.h"
+#include "modules/vbfec/back_channel/bc_manager.h"
 
 namespace OrvanRTC {
 namespace {
@@ -206,7 +207,11 @@ int32_t VideoReceiver::DecodeFrame(const VCMEncodedFrame& frame) {
     observer.OnReceivedFrame(static_cast<uint32_t>(now_ms) * kTicksPerMs, frame.payload_type,
                              frame.image.data);
   });
-  if (ProfileBool("videoRecording", false)) return kVcmOk;
+  if (ProfileBool("videoRecording", false)) {
+    // Nothing is decoded, but the sender has to know that it came.
+    if (const auto manager = BackChannel()) manager->ReportDecodeResult(false, kVcmOk);
+    return kVcmOk;
+  }
 
   const int32_t result = decoder->Decode(frame.image, frame.missing_frame, &frame.codec_info,
                                          frame.render_time_ms, now_ms);
@@ -225,13 +230,13 @@ VCMGenericDecoder* VideoReceiver::PrepareDecoder(uint8_t payload_type) {
   if (scheduled != database_.SupportsRenderScheduling()) timing_.ResetDecodeTime();
   if (!decoder) return nullptr;
   decoder->SetStreamId(id_);
-  std::shared_ptr<BcManager> manager;
-  {
-    std::lock_guard guard(manager_lock_);
-    manager = manager_;
-  }
-  if (manager) decoder->SetPendingDecoderSetting(manager);
+  if (const auto manager = BackChannel()) decoder->SetPendingDecoderSetting(manager);
   return decoder;
+}
+
+std::shared_ptr<BcManager> VideoReceiver::BackChannel() const {
+  std::lock_guard guard(manager_lock_);
+  return manager_;
 }
 
 void VideoReceiver::ResetWhenWanted() {

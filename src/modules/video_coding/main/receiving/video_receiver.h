@@ -82,6 +82,7 @@ class VideoReceiver {
   int32_t DecodeFrame(const VCMEncodedFrame& frame);
   int32_t AnswerDecodeResult(const VCMEncodedFrame& frame, int32_t result);
   VCMGenericDecoder* PrepareDecoder(uint8_t payload_type);
+  std::shared_ptr<BcManager> BackChannel() const;
   void ResetWhenWanted();
   void StartDualDecoder();
   bool AcceptsLoss(const VCMEncodedFrame& frame) const;
@@ -121,7 +122,7 @@ class VideoReceiver {
   std::atomic<KeyRequestMode> key_request_mode_ = kKeyOnError;
   std::atomic<size_t> max_nack_list_size_ = 0;
   std::atomic<bool> reset_wanted_ = false;  // by somebody else than the decoding thread
-  std::mutex manager_lock_;
+  mutable std::mutex manager_lock_;
   std::shared_ptr<BcManager> manager_;
 
   // The process thread's.
