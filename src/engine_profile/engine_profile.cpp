@@ -48,6 +48,7 @@ void ChangeProfile(Change change) {
   Profile& profile = GetProfile();
   std::lock_guard<std::mutex> guard(profile.lock);
   change(profile.document);
+  if (!profile.document.IsObject()) profile.document = JsonNode();  // a number takes no settings
   JsonNode section = profile.document.GetObject(kSection, false);
   hot.external_device = section.GetBool("useAudioExternalDevice", false);
   hot.sample_rate = ReadSampleRate(section);

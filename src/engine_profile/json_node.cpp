@@ -165,6 +165,7 @@ bool JsonNode::TryGetUInt(const char* name, uint32_t* value) const {
 }
 
 bool JsonNode::IsArray() const { return cJSON_IsArray(item_); }
+bool JsonNode::IsObject() const { return cJSON_IsObject(item_); }
 
 JsonNode JsonNode::FirstChild() const {
   return item_ && item_->child ? JsonNode(item_->child, false) : JsonNode();

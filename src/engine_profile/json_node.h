@@ -47,6 +47,7 @@ class JsonNode {
 
   bool IsValid() const { return item_ != nullptr; }
   bool IsArray() const;
+  bool IsObject() const;
   JsonNode FirstChild() const;
   JsonNode Next() const;
   const char* Name() const;
