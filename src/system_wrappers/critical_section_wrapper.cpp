@@ -17,6 +17,7 @@ class CriticalSectionPosix final : public CriticalSectionWrapper {
   ~CriticalSectionPosix() override { pthread_mutex_destroy(&mutex_); }
 
   void Enter() override { pthread_mutex_lock(&mutex_); }
+  bool TryEnter() override { return pthread_mutex_trylock(&mutex_) == 0; }
   void Leave() override { pthread_mutex_unlock(&mutex_); }
 
  private:

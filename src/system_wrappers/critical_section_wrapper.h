@@ -14,10 +14,12 @@ class CriticalSectionWrapper {
   virtual ~CriticalSectionWrapper() = default;
   // The owning thread may enter again; each Enter needs its Leave.
   virtual void Enter() = 0;
+  virtual bool TryEnter() = 0;  // false: another thread owns it
   virtual void Leave() = 0;
 
   // For scoped use: std::lock_guard guard(*lock_);
   void lock() { Enter(); }
+  bool try_lock() { return TryEnter(); }
   void unlock() { Leave(); }
 };
 

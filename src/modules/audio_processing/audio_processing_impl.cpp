@@ -188,6 +188,10 @@ GainControl* AudioProcessingImpl::gain_control() {
 
 int32_t AudioProcessingImpl::loudness(int32_t index) {
   if (index < 0 || index >= kLoudnessSize) return 0;
+  if (index == kPlayout) {
+    std::lock_guard<std::mutex> guard(playout_meter_lock_);
+    return loudness_[index].TakeLevel();
+  }
   std::lock_guard guard(*context_.lock);
   return loudness_[index].TakeLevel();
 }
@@ -229,8 +233,9 @@ int32_t AudioProcessingImpl::StartDebugRecording(const char* name) {
 int32_t AudioProcessingImpl::StopDebugRecording() {
   std::lock_guard guard(*context_.lock);
   context_.debug_recording = false;
-  for (DebugDump dump : kDumps) CloseDebugDump(dump);
-  return kApmNoError;
+  bool all_whole = true;
+  for (DebugDump dump : kDumps) all_whole &= CloseDebugDump(dump);
+  return all_whole ? kApmNoError : kApmUnspecifiedError;
 }
 
 int32_t AudioProcessingImpl::StartCallRecording(const char* path) {

@@ -14,11 +14,13 @@
 #include "modules/audio_processing/compression/gain_component.h"
 #include "modules/audio_processing/loudness_meter.h"
 #include "modules/audio_processing/recordings.h"
+#include "modules/audio_processing/waiting_playout.h"
 
 namespace OrvanRTC {
 
 // One lock, context_.lock, guards both signal paths and the settings; it is held for one block at a
-// time. What is read without it is atomic; recordings_ has locks of its own.
+// time. The playout doesn't wait for it, unless its sound is to be changed. What is read without it
+// is atomic; recordings_ and waiting_playout_ have locks of their own.
 class AudioProcessingImpl final : public AudioProcessing {
  public:
   AudioProcessingImpl(int32_t id, AudioFileWriterFactory writer_factory);
@@ -97,6 +99,8 @@ class AudioProcessingImpl final : public AudioProcessing {
   void MakeLaterStages();
 
   int32_t ProcessCapture(AudioFrame* frame);
+  int32_t AnalyzePlayed(AudioFrame* frame);  // these two under the lock
+  void AnalyzeWaitingPlayout();
   int32_t CheckFormat(const AudioFrame& frame, int32_t num_channels) const;
   void TapUnprocessed(const AudioFrame& frame);
   bool IsDataProcessed() const;
@@ -111,7 +115,7 @@ class AudioProcessingImpl final : public AudioProcessing {
   std::atomic<bool> use_adaptive_gain_ = true;
   std::atomic<int32_t> render_capture_balance_ = 0;  // playout blocks less capture blocks
   bool is_capture_muted_ = false;
-  bool compresses_render_ = false;
+  std::atomic<bool> compresses_render_ = false;
 
   std::unique_ptr<EchoCancellationComponent> echo_cancellation_;
   std::unique_ptr<EchoControlMobileComponent> echo_control_mobile_;
@@ -133,7 +137,10 @@ class AudioProcessingImpl final : public AudioProcessing {
 
   std::unique_ptr<AudioBuffer> render_audio_;
   std::unique_ptr<AudioBuffer> capture_audio_;
-  LoudnessMeter loudness_[kLoudnessSize];
+  LoudnessMeter loudness_[kLoudnessSize];  // that of the playout under playout_meter_lock_
+  std::mutex playout_meter_lock_;
+  WaitingPlayout waiting_playout_;
+  AudioFrame waiting_block_;
   CaptureInjection injection_;
   Recordings recordings_;
 };

@@ -42,6 +42,7 @@ int32_t AudioProcessingImpl::ProcessStream(AudioFrame* frame) {
 
 int32_t AudioProcessingImpl::ProcessCapture(AudioFrame* frame) {
   std::lock_guard guard(*context_.lock);
+  AnalyzeWaitingPlayout();
   const int32_t format_error = CheckFormat(*frame, context_.num_input_channels);
   if (format_error != kApmNoError) return format_error;
   --render_capture_balance_;
@@ -145,8 +146,22 @@ void AudioProcessingImpl::RunLaterStages(AudioBuffer* audio) {
 }
 
 int32_t AudioProcessingImpl::AnalyzeReverseStream(AudioFrame* frame) {
-  std::lock_guard guard(*context_.lock);
   if (frame == nullptr) return kApmNullPointerError;
+  std::unique_lock guard(*context_.lock, std::defer_lock);
+  if (compresses_render_) {
+    guard.lock();
+  } else if (!guard.try_lock()) {
+    return waiting_playout_.Put(*frame) ? kApmNoError : kApmUnspecifiedError;
+  }
+  AnalyzeWaitingPlayout();
+  return AnalyzePlayed(frame);
+}
+
+void AudioProcessingImpl::AnalyzeWaitingPlayout() {
+  while (waiting_playout_.Take(&waiting_block_)) AnalyzePlayed(&waiting_block_);
+}
+
+int32_t AudioProcessingImpl::AnalyzePlayed(AudioFrame* frame) {
   if (sample_rate_hz_ == kUnprocessedRate) {
     ++render_capture_balance_;
     return kApmNoError;
@@ -171,7 +186,7 @@ int32_t AudioProcessingImpl::AnalyzeReverseStream(AudioFrame* frame) {
 }
 
 void AudioProcessingImpl::FeedRenderLoudness(const AudioFrame* frame) {
-  std::lock_guard guard(*context_.lock);
+  std::lock_guard<std::mutex> guard(playout_meter_lock_);
   loudness_[kPlayout].AddBlock(frame->data_, frame->samples_per_channel_);
 }
 

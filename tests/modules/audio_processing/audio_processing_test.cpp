@@ -1,11 +1,16 @@
 // The module through its interface: formats, the way of a block, dumps, injection and levels.
 #include "modules/audio_processing/audio_processing.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <chrono>
 #include <filesystem>
+#include <fstream>
+#include <future>
 #include <thread>
 
 #include "engine_profile/engine_profile.h"
@@ -288,6 +293,58 @@ TEST_F(DebugDumpTest, HoldsWhatWasHeardAndMadeOfIt) {
   std::filesystem::remove("near_out.pcm");
   std::filesystem::create_directory("near_out.pcm");
   EXPECT_EQ(apm_->StartDebugRecording(""), -1);
+
+  // A disk that is full
+  std::filesystem::remove("near_out.pcm");
+  std::filesystem::create_symlink("/dev/full", "near_out.pcm");
+  for (const int32_t blocks : {1, 100}) {  // noticed at the end, or on the way
+    ASSERT_EQ(apm_->StartDebugRecording(""), 0);
+    Run(apm_.get(), blocks);
+    EXPECT_EQ(apm_->StopDebugRecording(), -1);
+    EXPECT_EQ(apm_->StopDebugRecording(), 0);
+  }
+}
+
+// A captured block may take long, here since nobody reads its dump. What is played meanwhile is
+// analysed afterwards, whole and in its order.
+TEST_F(DebugDumpTest, PlayoutNeverWaitsForTheCapture) {
+  ASSERT_EQ(mkfifo("near_in.pcm", 0600), 0);
+  const int reader = open("near_in.pcm", O_RDONLY | O_NONBLOCK);
+  ASSERT_EQ(apm_->StartDebugRecording(""), 0);
+  std::atomic<int> captured = 0;
+  const std::future<void> capture = std::async(std::launch::async, [&] {
+    for (; captured < 300; ++captured) {  // more than a pipe holds
+      AudioFrame frame = MakeFrame(16000);
+      apm_->ProcessStream(&frame);
+    }
+  });
+  for (int before = -1; captured != before;) {
+    before = captured;
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  }
+  ASSERT_LT(captured, 300);
+
+  const std::future<void> playout = std::async(std::launch::async, [&] {
+    for (int16_t i = 0; i < 10; ++i) {
+      AudioFrame frame = MakeFrame(16000, 1, i);
+      EXPECT_EQ(apm_->AnalyzeReverseStream(&frame), 0);
+      apm_->FeedRenderLoudness(&frame);
+    }
+  });
+  EXPECT_EQ(playout.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+  char bytes[4096];
+  while (capture.wait_for(std::chrono::seconds(0)) != std::future_status::ready) {
+    if (read(reader, bytes, sizeof(bytes)) <= 0) std::this_thread::yield();
+  }
+  playout.wait();
+  apm_->StopDebugRecording();
+  close(reader);
+
+  std::ifstream file("far_in.pcm", std::ios::binary);
+  std::vector<int16_t> heard(1601);
+  file.read(reinterpret_cast<char*>(heard.data()), 3202);
+  ASSERT_EQ(file.gcount(), 3200);
+  for (int16_t i = 0; i < 10; ++i) EXPECT_EQ(heard[160 * i + 159], i);
 }
 
 }  // namespace
