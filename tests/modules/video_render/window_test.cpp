@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cmath>
 #include <memory>
+#include <string>
 #include <thread>
 #include <vector>
 
@@ -74,17 +75,48 @@ class WindowTest : public testing::Test {
     SimWindow_Read(window_, 0, 0, width, height, pixels.data());
     return pixels;
   }
+  // 1 2
+  // 3 4
+  void ShowQuarters(int width, int height) {
+    I420VideoFrame frame;
+    frame.AllocateEmpty(width, height, width, width / 2, width / 2);
+    for (int y = 0; y < height; ++y) {
+      for (int x = 0; x < width; ++x) {
+        const int quarter = 1 + (x >= width / 2) + 2 * (y >= height / 2);
+        frame.Buffer(kYPlane)[y * width + x] = static_cast<uint8_t>(16 + 50 * quarter);
+      }
+    }
+    std::fill_n(frame.Buffer(kUPlane), width * height / 4, uint8_t{128});
+    std::fill_n(frame.Buffer(kVPlane), width * height / 4, uint8_t{128});
+    frame.SetTimestamp(static_cast<uint32_t>(TickTime::NowMs() * 90));
+    frame.SetRenderTimeMs(TickTime::NowMs());
+    stream_->RenderFrame(7, frame);
+  }
+  char QuarterAt(int x, int y) const {  // 0 where there is no picture
+    uint32_t pixel = 0;
+    SimWindow_Read(window_, x, y, 1, 1, &pixel);
+    return static_cast<char>('0' + (static_cast<int>(pixel & 255) + 29) / 58);
+  }
+  // Without a further picture.
+  bool ComesBack(int luma, int width, int height) const {
+    for (int i = 0; i < 500; ++i) {
+      if (IsSeen(luma, width, height)) return true;
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    return false;
+  }
+  bool IsSeen(int luma, int width, int height) const {  // in the middle of the window
+    uint32_t pixel = 0;
+    SimWindow_Read(window_, width / 2, height / 2, 1, 1, &pixel);
+    return std::abs(static_cast<int>(pixel >> 8 & 255) - (luma - 16) * 255 / 219) < 12;
+  }
   // Until the middle of the window has this brightness; in ms, or -1.
   int64_t ShowUntilSeen(int luma, int width, int height) {
     const int64_t begin_ms = TickTime::NowMs();
     while (TickTime::NowMs() - begin_ms < 5000) {
       Show(64, 48, luma);
       std::this_thread::sleep_for(std::chrono::milliseconds(10));
-      uint32_t pixel = 0;
-      SimWindow_Read(window_, width / 2, height / 2, 1, 1, &pixel);
-      if (std::abs(static_cast<int>(pixel >> 8 & 255) - (luma - 16) * 255 / 219) < 12) {
-        return TickTime::NowMs() - begin_ms;
-      }
+      if (IsSeen(luma, width, height)) return TickTime::NowMs() - begin_ms;
     }
     return -1;
   }
@@ -129,6 +161,78 @@ TEST_F(WindowTest, PicturesComeBackAfterLossesAndNewSizes) {
     if (i % 2 == 0) {
       SimWindow_Place(window_, 5, 5, 320, 240);
     }
+  }
+}
+
+// The sender has paused: its last picture stays in the window, whatever happens to that.
+TEST_F(WindowTest, ThePictureOutlivesLossesSizesAndOtherPaint) {
+  Open(320, 240);
+  ASSERT_GE(ShowUntilSeen(150, 320, 240), 0);
+  SimSurface_Lose(50);
+  EXPECT_TRUE(ComesBack(150, 320, 240));
+  for (int width = 330; width < 400; width += 10) {
+    SimWindow_Place(window_, 5, 5, width, 240);
+    EXPECT_TRUE(ComesBack(150, width, 240)) << width;
+  }
+  const std::vector<uint32_t> white(400 * 240, 0xFFFFFF);
+  SimWindow_Paint(window_, 0, 0, 390, 240, white.data());
+  EXPECT_TRUE(ComesBack(150, 390, 240));
+  ASSERT_EQ(SimSurface_Fail("IDirect3DDevice9::CreateTexture", 3), 0);
+  SimSurface_Lose(20);
+  EXPECT_TRUE(ComesBack(150, 390, 240));
+
+  // What comes while there is no device is seen as soon as there is one.
+  SimSurface_SetHardware(-1);
+  SimSurface_Lose(0);
+  for (const int luma : {60, 110, 200}) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    Show(64, 48, luma);
+  }
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  SimSurface_SetHardware(2);
+  EXPECT_TRUE(ComesBack(200, 390, 240));
+}
+
+TEST_F(WindowTest, IsDrawnWhenThereIsSomethingNew) {
+  Open(320, 240);
+  ASSERT_GE(ShowUntilSeen(150, 320, 240), 0);
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  const int before = SimSurface_Await(window_, 0, 0);
+  const int64_t begin_ms = TickTime::NowMs();
+  std::this_thread::sleep_for(std::chrono::milliseconds(600));
+  const int64_t passed_ms = TickTime::NowMs() - begin_ms;
+  EXPECT_LE(SimSurface_Await(window_, 0, 0) - before, passed_ms / 200 + 3);
+}
+
+TEST_F(WindowTest, TurnsAndMirrorsPictures) {
+  const struct {
+    int32_t rotation;
+    bool mirrored, flips, mirrors;  // as the window is bound; by the stream, around each axis
+    const char* quarters;           // as they are read
+  } cases[] = {{0, false, false, false, "1234"},   {90, false, false, false, "3142"},
+               {180, false, false, false, "4321"}, {270, false, false, false, "2413"},
+               {0, true, false, false, "2143"},    {90, true, false, false, "4231"},
+               {0, false, true, false, "3412"},    {0, false, false, true, "2143"},
+               {0, false, true, true, "4321"},     {0, true, false, true, "1234"}};
+  Open(64, 64);
+  for (const auto& c : cases) {
+    ASSERT_EQ(module_->DeleteIncomingRenderStream(7), 0);
+    const float left = c.mirrored ? 1 : 0;
+    stream_ = module_->AddIncomingRenderStream(7, 0, left, 0, 1 - left, 1, 2);
+    module_->MirrorRenderStream(7, true, c.flips, c.mirrors);
+    module_->SetRotateInfo(c.rotation, 0);
+    module_->StartRender(7);
+    const bool is_upright = c.rotation % 180 == 0;
+    const std::string expected = std::string(c.quarters) + (is_upright ? "0+" : "+0");
+    std::string seen;
+    for (int i = 0; i < 200 && seen != expected; ++i) {
+      ShowQuarters(64, 32);
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      seen = {QuarterAt(26, 26), QuarterAt(38, 26), QuarterAt(26, 38), QuarterAt(38, 38)};
+      seen += QuarterAt(26, 4) == '0' ? '0' : '+';  // above and beside the picture
+      seen += QuarterAt(4, 26) == '0' ? '0' : '+';
+    }
+    EXPECT_EQ(seen, expected) << c.rotation << c.mirrored << c.flips << c.mirrors;
   }
 }
 

@@ -1,10 +1,30 @@
 #include "modules/video_render/win/direct3d9_channel.h"
 
+#include <cstring>
 #include <utility>
 
 #include "common_video/pixel_formats.h"
 
 namespace OrvanRTC {
+
+ComPointer<IDirect3DTexture9> MakeTexture(IDirect3DDevice9* device, const RenderSize& size,
+                                          const uint32_t* pixels) {
+  ComPointer<IDirect3DTexture9> texture;
+  D3DLOCKED_RECT locked;
+  if (FAILED(device->CreateTexture(static_cast<UINT>(size.width), static_cast<UINT>(size.height), 1,
+                                   0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, texture.Receive(),
+                                   nullptr)) ||
+      FAILED(texture->LockRect(0, &locked, nullptr, 0))) {
+    return {};
+  }
+  const auto width = static_cast<size_t>(size.width);
+  for (int32_t y = 0; y < size.height; ++y) {
+    std::memcpy(static_cast<uint8_t*>(locked.pBits) + ptrdiff_t{y} * locked.Pitch,
+                pixels + static_cast<size_t>(y) * width, width * 4);
+  }
+  if (FAILED(texture->UnlockRect(0))) return {};
+  return texture;
+}
 
 D3D9Channel::D3D9Channel(DrawingSize drawing_size, int32_t z_order, const PictureEdges& edges)
     : drawing_size_(std::move(drawing_size)), z_order_(z_order), edges_(edges) {}
@@ -17,34 +37,33 @@ int32_t D3D9Channel::Refuse(const char* reason) const {
 int32_t D3D9Channel::RenderFrame(uint32_t, I420VideoFrame& frame) {
   std::lock_guard<std::mutex> guard(lock_);
   const RenderSize size = {frame.Width(), frame.Height()};
-  if (size != size_ || (device_ && !texture_)) {
-    if (FrameSizeChange(size) != 0) return -1;
-  }
+  if (size.width <= 0 || size.height <= 0) return -1;
+  if (size != size_) FrameSizeChange(size);
   return DeliverFrame(frame);
 }
 
-int32_t D3D9Channel::FrameSizeChange(const RenderSize& size) {
+void D3D9Channel::FrameSizeChange(const RenderSize& size) {
   trace_.DebugInfo("FrameSizeChange, wifth: %d, height: %d, streams: %d", size.width, size.height,
                    1);
   size_ = size;
   texture_.Release();
   has_picture_ = is_new_ = false;
-  if (!device_ || size.width <= 0 || size.height <= 0) return -1;
-  return FAILED(device_->CreateTexture(static_cast<UINT>(size.width),
-                                       static_cast<UINT>(size.height), 1, 0, D3DFMT_A8R8G8B8,
-                                       D3DPOOL_MANAGED, texture_.Receive(), nullptr))
-             ? -1
-             : 0;
 }
 
 int32_t D3D9Channel::DeliverFrame(const I420VideoFrame& frame) {
   trace_.Stream("DeliverFrame to D3D9Channel");
+  if (!texture_) {
+    waiting_.resize(static_cast<size_t>(size_.width) * static_cast<size_t>(size_.height));
+    has_picture_ = ConvertFromI420Frame(frame, kVideoARGB, size_.width * 4,
+                                        reinterpret_cast<uint8_t*>(waiting_.data())) >= 0;
+    if (!has_picture_) waiting_ = {};
+    is_new_ = has_picture_;
+    return has_picture_ ? 0 : -1;
+  }
   if (is_new_) {
     trace_.Stream("Last frame hasn't been rendered yet. Drop this frame.");
     return -1;
   }
-  if (!device_) return Refuse("D3D for rendering not initialized.");
-  if (!texture_) return Refuse("Texture for rendering not initialized.");
   D3DLOCKED_RECT locked;
   if (FAILED(texture_->LockRect(0, &locked, nullptr, 0))) {
     return Refuse("Failed to lock a texture in D3D9 Channel.");
@@ -59,6 +78,33 @@ int32_t D3D9Channel::DeliverFrame(const I420VideoFrame& frame) {
   return 0;
 }
 
+bool D3D9Channel::FillTexture() {
+  if (waiting_.empty()) return true;
+  if (device_) texture_ = MakeTexture(device_.get(), size_, waiting_.data());
+  if (!texture_) {
+    Refuse("Texture for rendering not initialized.");
+    return false;
+  }
+  waiting_ = {};
+  return true;
+}
+
+void D3D9Channel::EmptyTexture() {
+  D3DLOCKED_RECT locked;
+  if (has_picture_ && texture_ && SUCCEEDED(texture_->LockRect(0, &locked, nullptr, 0))) {
+    const auto width = static_cast<size_t>(size_.width);
+    waiting_.resize(width * static_cast<size_t>(size_.height));
+    for (int32_t y = 0; y < size_.height; ++y) {
+      std::memcpy(&waiting_[static_cast<size_t>(y) * width],
+                  static_cast<const uint8_t*>(locked.pBits) + ptrdiff_t{y} * locked.Pitch,
+                  width * 4);
+    }
+    texture_->UnlockRect(0);
+  }
+  texture_.Release();
+  has_picture_ = !waiting_.empty();
+}
+
 bool D3D9Channel::ViewSizeChanged(int32_t* width, int32_t* height) {
   const RenderSize size = *drawing_size_;
   *width = size.width;
@@ -68,10 +114,8 @@ bool D3D9Channel::ViewSizeChanged(int32_t* width, int32_t* height) {
 
 void D3D9Channel::SetDevice(IDirect3DDevice9* device) {
   std::lock_guard<std::mutex> guard(lock_);
+  EmptyTexture();
   device_ = ComPointer<IDirect3DDevice9>(device);
-  texture_.Release();
-  has_picture_ = is_new_ = false;
-  if (device_ && size_.width > 0) FrameSizeChange(size_);
 }
 
 void D3D9Channel::Configure(int32_t z_order, const PictureEdges& edges) {

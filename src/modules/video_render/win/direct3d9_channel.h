@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <vector>
 
 #include "modules/video_render/video_render_callback.h"
 #include "modules/video_render/win/picture_placement.h"
@@ -14,6 +15,10 @@
 
 namespace OrvanRTC {
 
+// Null when there is no room for it. Rows are packed.
+ComPointer<IDirect3DTexture9> MakeTexture(IDirect3DDevice9* device, const RenderSize& size,
+                                          const uint32_t* pixels);
+
 // Of the window's drawing, which the channels only read; shared because they may outlive it.
 using DrawingSize = std::shared_ptr<const std::atomic<RenderSize>>;
 
@@ -21,27 +26,32 @@ class D3D9Channel final : public VideoRenderCallback {
  public:
   D3D9Channel(DrawingSize drawing_size, int32_t z_order, const PictureEdges& edges);
 
-  // A picture that comes before the last one was drawn is dropped: -1.
+  // A picture that comes before the last one was drawn is dropped: -1. Without a device it waits.
   int32_t RenderFrame(uint32_t stream_id, I420VideoFrame& frame) override;
   bool ViewSizeChanged(int32_t* width, int32_t* height) override;
 
-  // Null while there is none. The texture is made anew; its picture is gone.
+  // Null while there is none. The picture moves to the new one.
   void SetDevice(IDirect3DDevice9* device);
   void Configure(int32_t z_order, const PictureEdges& edges);
   int32_t Settings(PictureEdges* edges) const;  // the z-order
 
-  // draw(texture, frame size, edges) under the lock; not called without a picture.
+  bool HasNewPicture() const { return is_new_; }
+
+  // draw(texture, frame size, edges) under the lock; not called without a picture. False: it could
+  // not be drawn.
   template <typename Draw>
-  void DrawPicture(const Draw& draw) {
+  bool DrawPicture(const Draw& draw) {
     std::lock_guard<std::mutex> guard(lock_);
-    if (!has_picture_) return;
-    draw(texture_.get(), size_, edges_);
+    if (!FillTexture()) return false;
     is_new_ = false;
+    return !has_picture_ || draw(texture_.get(), size_, edges_);
   }
 
  private:
-  int32_t FrameSizeChange(const RenderSize& size);  // these three under the lock
+  void FrameSizeChange(const RenderSize& size);  // these under the lock
   int32_t DeliverFrame(const I420VideoFrame& frame);
+  bool FillTexture();   // with the picture that waits for it, if there is one
+  void EmptyTexture();  // its picture waits for the next one
   int32_t Refuse(const char* reason) const;
 
   const Tracer trace_{kModuleVideoEngine};
@@ -52,8 +62,9 @@ class D3D9Channel final : public VideoRenderCallback {
   ComPointer<IDirect3DDevice9> device_;
   ComPointer<IDirect3DTexture9> texture_;
   RenderSize size_;
+  std::vector<uint32_t> waiting_;  // the picture while there is no texture for it
   bool has_picture_ = false;
-  bool is_new_ = false;  // not drawn yet
+  std::atomic<bool> is_new_{false};  // not drawn yet
   int32_t z_order_;
   PictureEdges edges_;
 };

@@ -3,13 +3,14 @@
 #include <algorithm>
 #include <cstring>
 
-#include "common_video/pixel_formats.h"
+#include "system_wrappers/tick_time.h"
 
 namespace OrvanRTC {
 namespace {
 
 constexpr int32_t kUsualFrequency = 60;  // Hz
 constexpr uint32_t kEventTimeoutMs = 300;
+constexpr int64_t kRedrawMs = 240;  // for what others have drawn into the window
 constexpr uint32_t kOpaqueBlack = 0xFF000000;
 constexpr DWORD kVertexFormat = D3DFVF_XYZ | D3DFVF_DIFFUSE | D3DFVF_TEX1;
 constexpr DWORD kClipChildrenAndSiblings = 0x18;
@@ -70,6 +71,16 @@ void VideoRenderDirect3D9::Stop() {
   screen_update_thread_.reset();
 }
 
+void VideoRenderDirect3D9::SetRotation(int32_t degrees) {
+  rotation_ = degrees;
+  is_outdated_ = true;
+}
+
+void VideoRenderDirect3D9::SetOverflowMode(int32_t mode) {
+  overflow_mode_ = mode;
+  is_outdated_ = true;
+}
+
 RenderSize VideoRenderDirect3D9::ClientSize() const {
   RECT client;
   if (!GetClientRect(window_, &client)) return {-1, -1};
@@ -114,6 +125,7 @@ int32_t VideoRenderDirect3D9::InitDevice() {
   vertices_->Unlock();
   for (const auto& [id, channel] : channels_) channel->SetDevice(device_.get());
   FillBitmapTexture();
+  is_outdated_ = true;
   return 0;
 }
 
@@ -184,15 +196,26 @@ bool VideoRenderDirect3D9::ScreenUpdateProcess() {
     state = device_->TestCooperativeLevel();
   }
   if (state == S_OK) {
-    RenderAllChannels();
+    if (HasNews()) {
+      if (!RenderAllChannels()) is_outdated_ = true;
+    } else if (TickTime::NowMs() - shown_ms_ >= kRedrawMs) {
+      ShowCopy();
+    }
   } else if (state == D3DERR_DEVICENOTRESET) {
     ResetDevice();
   }
   return true;
 }
 
-void VideoRenderDirect3D9::RenderAllChannels() {
-  device_->Clear(0, nullptr, D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, kOpaqueBlack, 1.0f, 0);
+bool VideoRenderDirect3D9::HasNews() {
+  return is_outdated_.exchange(false) || std::ranges::any_of(channels_, [](const auto& entry) {
+           return entry.second->HasNewPicture();
+         });
+}
+
+bool VideoRenderDirect3D9::RenderAllChannels() {
+  bool is_complete = SUCCEEDED(
+      device_->Clear(0, nullptr, D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, kOpaqueBlack, 1.0f, 0));
   if (SUCCEEDED(device_->BeginScene())) {
     device_->SetStreamSource(0, vertices_.get(), 0, sizeof(PictureVertex));
     device_->SetFVF(kVertexFormat);
@@ -202,20 +225,24 @@ void VideoRenderDirect3D9::RenderAllChannels() {
     const D3DMATRIX turn = RotationMatrix(rotation);
     for (auto entry = z_order_.rbegin(); entry != z_order_.rend(); ++entry) {
       const std::shared_ptr<D3D9Channel>& channel = channels_.at(entry->second);
-      channel->DrawPicture(
+      is_complete &= channel->DrawPicture(
           [&](IDirect3DTexture9* texture, const RenderSize& size, const PictureEdges& edges) {
             device_->SetTransform(D3DTS_WORLD, &identity);
             device_->MultiplyTransform(D3DTS_WORLD, &turn);
-            if (Draw(texture, CentrePicture(size, client, edges, rotation, overflow_mode_))) {
-              trace_.Stream("Frame has been rendered to the screen.");
+            if (!Draw(texture, CentrePicture(size, client, edges, rotation, overflow_mode_))) {
+              return false;
             }
+            trace_.Stream("Frame has been rendered to the screen.");
+            return true;
           });
     }
-    if (bitmap_.texture) Draw(bitmap_.texture.get(), bitmap_.edges);
+    if (bitmap_.texture) is_complete &= Draw(bitmap_.texture.get(), bitmap_.edges);
     device_->SetTexture(0, nullptr);
     device_->EndScene();
+  } else {
+    is_complete = false;
   }
-  CopyToWindow();
+  return CopyToWindow() && is_complete;
 }
 
 bool VideoRenderDirect3D9::Draw(IDirect3DTexture9* texture, const PictureEdges& edges) {
@@ -229,22 +256,22 @@ bool VideoRenderDirect3D9::Draw(IDirect3DTexture9* texture, const PictureEdges& 
 }
 
 // What fails shows nothing new this time.
-void VideoRenderDirect3D9::CopyToWindow() {
+bool VideoRenderDirect3D9::CopyToWindow() {
   ComPointer<IDirect3DSurface9> target;
   D3DSURFACE_DESC description;
   if (FAILED(device_->GetBackBuffer(0, 0, 0, target.Receive())) ||
       FAILED(target->GetDesc(&description))) {
-    return;
+    return false;
   }
   const RenderSize size = {static_cast<int32_t>(description.Width),
                            static_cast<int32_t>(description.Height)};
   if ((!copy_ || !window_copy_.selected_before || copy_size_ != size) && !MakeWindowCopy(size)) {
-    return;
+    return false;
   }
   D3DLOCKED_RECT locked;
   if (FAILED(device_->GetRenderTargetData(target.get(), copy_.get())) ||
       FAILED(copy_->LockRect(&locked, nullptr, 0))) {
-    return;
+    return false;
   }
   const auto row_bytes = static_cast<size_t>(size.width) * 4;
   for (int32_t y = 0; y < size.height; ++y) {
@@ -252,10 +279,17 @@ void VideoRenderDirect3D9::CopyToWindow() {
                 static_cast<const uint8_t*>(locked.pBits) + ptrdiff_t{y} * locked.Pitch, row_bytes);
   }
   copy_->UnlockRect();
-  if (const HDC context = GetDCEx(window_, nullptr, kClipChildrenAndSiblings)) {
-    BitBlt(context, 0, 0, size.width, size.height, window_copy_.context, 0, 0, SRCCOPY);
-    ReleaseDC(window_, context);
-  }
+  return ShowCopy();
+}
+
+bool VideoRenderDirect3D9::ShowCopy() {
+  shown_ms_ = TickTime::NowMs();
+  const HDC context = GetDCEx(window_, nullptr, kClipChildrenAndSiblings);
+  if (!context) return false;
+  const BOOL is_shown = BitBlt(context, 0, 0, copy_size_.width, copy_size_.height,
+                               window_copy_.context, 0, 0, SRCCOPY);
+  ReleaseDC(window_, context);
+  return is_shown != 0;
 }
 
 bool VideoRenderDirect3D9::MakeWindowCopy(const RenderSize& size) {
@@ -300,6 +334,7 @@ std::shared_ptr<D3D9Channel> VideoRenderDirect3D9::AddChannel(uint32_t stream_id
   channel->SetDevice(device_.get());
   channels_[stream_id] = channel;
   z_order_.emplace(z_order, stream_id);
+  is_outdated_ = true;
   return channel;
 }
 
@@ -310,6 +345,7 @@ int32_t VideoRenderDirect3D9::RemoveChannel(uint32_t stream_id) {
   found->second->SetDevice(nullptr);
   channels_.erase(found);
   std::erase_if(z_order_, [&](const auto& entry) { return entry.second == stream_id; });
+  is_outdated_ = true;
   return 0;
 }
 
@@ -334,6 +370,7 @@ int32_t VideoRenderDirect3D9::ConfigureRenderer(uint32_t stream_id, int32_t z_or
   const std::shared_ptr<D3D9Channel> channel = FindChannel(stream_id);
   if (!channel) return -1;
   channel->Configure(z_order, edges);
+  is_outdated_ = true;
   return 0;
 }
 
@@ -346,6 +383,7 @@ int32_t VideoRenderDirect3D9::SetBitmap(HBITMAP bitmap, const uint32_t* colour_k
   if (!bitmap) {
     std::lock_guard<std::mutex> guard(lock_);
     bitmap_ = {};
+    is_outdated_ = true;
     trace_.DebugInfo("Remove bitmap.");
     return 0;
   }
@@ -397,27 +435,16 @@ int32_t VideoRenderDirect3D9::SetBitmap(HBITMAP bitmap, const uint32_t* colour_k
   }
   std::lock_guard<std::mutex> guard(lock_);
   bitmap_ = std::move(made);
+  is_outdated_ = true;
   return device_ ? FillBitmapTexture() : 0;
 }
 
 int32_t VideoRenderDirect3D9::FillBitmapTexture() {
   if (bitmap_.pixels.empty()) return 0;
-  const RenderSize size = bitmap_.size;
-  D3DLOCKED_RECT locked;
-  if (FAILED(device_->CreateTexture(static_cast<UINT>(size.width), static_cast<UINT>(size.height),
-                                    1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED,
-                                    bitmap_.texture.Receive(), nullptr)) ||
-      FAILED(bitmap_.texture->LockRect(0, &locked, nullptr, 0))) {
-    trace_.Error("Texture for rendering not initialized.");
-    bitmap_.texture.Release();
-    return -1;
-  }
-  for (int32_t y = 0; y < size.height; ++y) {
-    std::memcpy(static_cast<uint8_t*>(locked.pBits) + ptrdiff_t{y} * locked.Pitch,
-                &bitmap_.pixels[static_cast<size_t>(y) * static_cast<size_t>(size.width)],
-                static_cast<size_t>(size.width) * 4);
-  }
-  return FAILED(bitmap_.texture->UnlockRect(0)) ? -1 : 0;
+  bitmap_.texture = MakeTexture(device_.get(), bitmap_.size, bitmap_.pixels.data());
+  if (bitmap_.texture) return 0;
+  trace_.Error("Texture for rendering not initialized.");
+  return -1;
 }
 
 }  // namespace OrvanRTC

@@ -1,4 +1,5 @@
-// Draws all streams of one window with Direct3D 9, at the pace of the display.
+// Draws all streams of one window with Direct3D 9, at the pace of the display where there is
+// something new.
 #ifndef MODULES_VIDEO_RENDER_WIN_DIRECT3D9_RENDERER_H_
 #define MODULES_VIDEO_RENDER_WIN_DIRECT3D9_RENDERER_H_
 
@@ -33,8 +34,8 @@ class VideoRenderDirect3D9 final : public std::enable_shared_from_this<VideoRend
   int32_t GetChannelSettings(uint32_t stream_id, int32_t* z_order, PictureEdges* edges) const;
   int32_t ConfigureRenderer(uint32_t stream_id, int32_t z_order, const PictureEdges& edges);
   bool IsFullScreen() const { return full_screen_; }
-  void SetRotation(int32_t degrees) { rotation_ = degrees; }
-  void SetOverflowMode(int32_t mode) { overflow_mode_ = mode; }
+  void SetRotation(int32_t degrees);
+  void SetOverflowMode(int32_t mode);
   // Over the streams. Pixels of the colour key are transparent; null keys none.
   int32_t SetBitmap(HBITMAP bitmap, const uint32_t* colour_key, const PictureEdges& edges);
 
@@ -63,9 +64,11 @@ class VideoRenderDirect3D9 final : public std::enable_shared_from_this<VideoRend
   bool CreateDevice(const RenderSize& size);
   void CloseDevice();
   int32_t ResetDevice();
-  void RenderAllChannels();
+  bool HasNews();
+  bool RenderAllChannels();  // false: something failed and is worth another try
   bool Draw(IDirect3DTexture9* texture, const PictureEdges& edges);
-  void CopyToWindow();
+  bool CopyToWindow();
+  bool ShowCopy();
   bool MakeWindowCopy(const RenderSize& size);
   void FreeWindowCopy();
   int32_t FillBitmapTexture();
@@ -79,9 +82,11 @@ class VideoRenderDirect3D9 final : public std::enable_shared_from_this<VideoRend
   std::atomic<bool> runs_{false};
   std::atomic<int32_t> rotation_{0};
   std::atomic<int32_t> overflow_mode_{1};
+  std::atomic<bool> is_outdated_{true};  // the window doesn't show all that was asked for
   const std::shared_ptr<std::atomic<RenderSize>> drawing_size_;
 
   mutable std::mutex lock_;  // guards all that follows
+  int64_t shown_ms_ = 0;
   ComPointer<IDirect3D9> direct3d_;
   ComPointer<IDirect3DDevice9> device_;
   ComPointer<IDirect3DVertexBuffer9> vertices_;
