@@ -12,6 +12,7 @@ namespace OrvanRTC {
 namespace {
 
 constexpr int32_t kPollMs = 5;
+constexpr int64_t kSubstituteMs = 250;  // for a device that has forgotten the image
 constexpr int64_t kRateWindowMs = 1000;
 constexpr int64_t kSuspiciousDelayMs = 5000;
 constexpr int64_t kLargestDelayMs = 65535;
@@ -84,6 +85,7 @@ void IncomingVideoStream::SetRenderCallback(std::shared_ptr<VideoRenderCallback>
                    static_cast<void*>(channel.get()), static_cast<int32_t>(stream_id_));
   std::lock_guard<std::mutex> guard(lock_);
   channel_.swap(channel);  // the former one ends after the lock is released
+  next_substitute_ms_ = 0;
   changed_.notify_one();
 }
 
@@ -167,24 +169,24 @@ bool IncomingVideoStream::IncomingVideoStreamProcess() {
     frame = frames_.FrameToRender(&retry_ms);
     channel = channel_;
     if (!frame) {
-      const I420VideoFrame* const image = channel ? Substitute(TickTime::NowMs()) : nullptr;
+      const int64_t now_ms = TickTime::NowMs();
+      const int64_t pause_ms = next_substitute_ms_ - now_ms;
+      const I420VideoFrame* const image = channel && pause_ms <= 0 ? Substitute(now_ms) : nullptr;
       shows_substitute = image && substitute_.CopyFrom(*image) == 0;
-      if (!shows_substitute) {
-        if (frames_.IsEmpty() && timeout_image_.IsZeroSize()) {
-          changed_.wait(guard);
-        } else {
-          changed_.wait_for(guard, std::chrono::milliseconds(retry_ms));
-        }
-        return true;
+      if (shows_substitute) {
+        next_substitute_ms_ = now_ms + kSubstituteMs;
+      } else if (!frames_.IsEmpty()) {
+        changed_.wait_for(guard, std::chrono::milliseconds(retry_ms));
+      } else if (start_image_.IsZeroSize() && timeout_image_.IsZeroSize()) {
+        changed_.wait(guard);
+      } else {
+        changed_.wait_for(guard,
+                          std::chrono::milliseconds(pause_ms > 0 ? pause_ms : kSubstituteMs));
       }
     }
   }
-  if (shows_substitute) {
-    channel->RenderFrame(stream_id_, substitute_);
-    std::unique_lock<std::mutex> guard(lock_);
-    if (running_) changed_.wait_for(guard, std::chrono::milliseconds(kPollMs));
-    return true;
-  }
+  if (shows_substitute) channel->RenderFrame(stream_id_, substitute_);
+  if (!frame) return true;
   const int64_t render_time_ms = Deliver(*frame, channel.get());
   std::lock_guard<std::mutex> guard(lock_);
   if (!frame->NativeHandle() && !frame->IsZeroSize()) {
@@ -260,6 +262,7 @@ void IncomingVideoStream::CalcFrameDelay(int64_t queue_time_ms) {
 
 int32_t IncomingVideoStream::SetStartImage(const I420VideoFrame& frame) {
   std::lock_guard<std::mutex> guard(lock_);
+  next_substitute_ms_ = 0;
   changed_.notify_one();
   return start_image_.CopyFrom(frame);
 }
@@ -267,6 +270,7 @@ int32_t IncomingVideoStream::SetStartImage(const I420VideoFrame& frame) {
 int32_t IncomingVideoStream::SetTimeoutImage(const I420VideoFrame& frame, uint32_t timeout_ms) {
   std::lock_guard<std::mutex> guard(lock_);
   timeout_ms_ = timeout_ms;
+  next_substitute_ms_ = 0;
   changed_.notify_one();
   return timeout_image_.CopyFrom(frame);
 }

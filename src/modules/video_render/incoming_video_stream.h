@@ -78,6 +78,7 @@ class IncomingVideoStream final : public VideoRenderCallback,
   I420VideoFrame start_image_;
   I420VideoFrame timeout_image_;
   uint32_t timeout_ms_ = 0;
+  int64_t next_substitute_ms_ = 0;
   bool mirrors_ = false;
   bool mirrors_x_axis_ = false;
   bool mirrors_y_axis_ = false;

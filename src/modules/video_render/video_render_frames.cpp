@@ -15,13 +15,15 @@ constexpr Tracer kTracer{kModuleVideoRender};
 constexpr int64_t kOldestMs = 500;
 constexpr int64_t kFarthestMs = 10000;
 constexpr size_t kMaxFrames = 100;
-constexpr int32_t kDueMs = 16;  // a frame is drawn up to so much before its time
+constexpr size_t kSpareFrames = 2;  // kept for the next pictures; more go back to the system
+constexpr int32_t kDueMs = 16;      // a frame is drawn up to so much before its time
 constexpr int32_t kLongWaitMs = 100;
 constexpr int64_t kIdleMs = 200;
 constexpr size_t kFramesAtFullSpeed = 32;  // that many waiting frames are not paced any more
 constexpr size_t kMostDelayedFrames = 40;
 constexpr uint32_t kTicksPerMs = 90;
 constexpr int32_t kLongestStepMs = 10000;  // beyond it the sender has started anew
+constexpr int64_t kLongestPaceMs = 200;    // timestamps may jump in mid-call
 
 }  // namespace
 
@@ -104,14 +106,15 @@ int32_t VideoRenderFrames::ReleaseWaitMs(const I420VideoFrame& frame, bool has_c
   if (step < 0 || step > kLongestStepMs * static_cast<int32_t>(kTicksPerMs)) return 0;
   // The more frames wait, the faster they go.
   const float speed = std::max(0.0f, 1 - static_cast<float>(waiting) / kFramesAtFullSpeed);
-  const auto wait_ms = static_cast<int64_t>(static_cast<float>(step) * speed / kTicksPerMs);
+  const auto wait_ms = std::min(
+      static_cast<int64_t>(static_cast<float>(step) * speed / kTicksPerMs), kLongestPaceMs);
   const int64_t elapsed_ms = now_ms - last_release_ms_;
   if (elapsed_ms >= wait_ms) return 0;
   return static_cast<int32_t>(std::min<int64_t>(wait_ms - elapsed_ms, kLongWaitMs));
 }
 
 void VideoRenderFrames::ReturnFrame(std::unique_ptr<I420VideoFrame> frame) {
-  if (frame->NativeHandle()) return;
+  if (frame->NativeHandle() || free_.size() >= kSpareFrames) return;
   frame->ResetSize();
   frame->SetTimestamp(0);
   frame->SetRenderTimeMs(0);

@@ -1,5 +1,6 @@
 // When the frames of a stream are drawn, on a clock that the test moves.
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <atomic>
 #include <memory>
@@ -78,6 +79,9 @@ TEST_F(RenderFramesTest, ASenderThatStartsAnewIsSeenAtOnce) {
   EXPECT_EQ(Draw(), 0);
   Add(1800000);
   EXPECT_EQ(Draw(), 1800000);
+  Add(1804000);  // with another codec, say
+  now_ms += 200;
+  EXPECT_EQ(Draw(), 1804000);
 }
 
 TEST_F(RenderFramesTest, ARenderDelayHoldsFramesBackWhileTheyCome) {
@@ -112,6 +116,23 @@ TEST_F(RenderFramesTest, RefusesWhatIsLateEarlyOrTooMuch) {
   EXPECT_EQ(Add(5000), -1);
   frames_->ReleaseAllFrames();
   EXPECT_EQ(Add(5000), 1);
+}
+
+TEST_F(RenderFramesTest, MemoryOfManyFramesGoesBack) {
+  const auto megabytes = [] {
+    const struct mallinfo2 info = mallinfo2();
+    return static_cast<double>(info.uordblks + info.hblkhd) / 1e6;
+  };
+  const double before = megabytes();
+  I420VideoFrame frame;
+  for (int i = 0; i < 50; ++i) {
+    frame.AllocateEmpty(1280, 720, 1280, 640, 640);
+    frame.SetTimestamp(static_cast<uint32_t>(3000 * i));
+    frame.SetRenderTimeMs(now_ms);
+    frames_->AddFrame(frame);
+  }
+  while (Draw() != -1) now_ms += 1000;
+  EXPECT_LT(megabytes() - before, 10);
 }
 
 }  // namespace
