@@ -16,6 +16,8 @@ class VideoRenderPlatform {
   virtual int32_t Init() = 0;
   virtual int32_t ChangeUniqueId(int32_t id) = 0;
   virtual int32_t ChangeWindow(void* window) = 0;
+  // Outlives the streams that are added later.
+  virtual void SetObserver(VideoRenderObserver*) {}
   // Where the stream's pictures are drawn; null on failure. The stream's thread shares it.
   virtual std::shared_ptr<VideoRenderCallback> AddIncomingRenderStream(uint32_t stream_id,
                                                                        uint32_t z_order, float left,

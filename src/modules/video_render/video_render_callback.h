@@ -28,6 +28,7 @@ class VideoRenderObserver {
   virtual void OnViewSizeChanged(uint32_t uid, int32_t width, int32_t height) = 0;
   virtual void OnFrameRendered(uint32_t uid, int32_t width, int32_t height) = 0;
   virtual void OnIncomingFrame(uint32_t stream_id) = 0;
+  virtual void OnWindowReleased(void*) {}  // by the host, on any thread
 
  protected:
   ~VideoRenderObserver() = default;

@@ -104,8 +104,8 @@ class HostFrame final : public ExternalVideoFrame {
 class VideoRenderCallbackHelper final : public VideoRenderCallback,
                                         public ExternalVideoRendererCallback {
  public:
-  explicit VideoRenderCallbackHelper(SharedWindow window, bool mirror)
-      : window_(std::move(window)), mirror_(mirror) {}
+  VideoRenderCallbackHelper(SharedWindow window, VideoRenderObserver* observer, bool mirror)
+      : window_(std::move(window)), observer_(observer), mirror_(mirror) {}
   ~VideoRenderCallbackHelper() override {
     if (renderer_) renderer_->release();
   }
@@ -142,7 +142,10 @@ class VideoRenderCallbackHelper final : public VideoRenderCallback,
     const ViewSize before = view_.exchange(size);
     if (before.width != width || before.height != height) view_changed_ = true;
   }
-  void onWindowReleased() override { *window_ = nullptr; }
+  void onWindowReleased() override {
+    void* const window = window_->exchange(nullptr);
+    if (window && observer_) observer_->OnWindowReleased(window);
+  }
 
  private:
   struct ViewSize {
@@ -151,6 +154,7 @@ class VideoRenderCallbackHelper final : public VideoRenderCallback,
   };
 
   const SharedWindow window_;
+  VideoRenderObserver* const observer_;  // or null
   const bool mirror_;
   ExternalVideoRenderer* renderer_ = nullptr;
   std::atomic<int32_t> rotation_{0};
@@ -177,6 +181,7 @@ class VideoRenderExternal final : public VideoRenderPlatform {
     *window_ = window;
     return 0;
   }
+  void SetObserver(VideoRenderObserver* observer) override { observer_ = observer; }
 
   std::shared_ptr<VideoRenderCallback> AddIncomingRenderStream(uint32_t stream_id, uint32_t z_order,
                                                                float left, float top, float right,
@@ -192,7 +197,8 @@ class VideoRenderExternal final : public VideoRenderPlatform {
       Trace().Error("window of External video renderer is not specified");
       return nullptr;
     }
-    const auto channel = std::make_shared<VideoRenderCallbackHelper>(window_, left > right);
+    const auto channel =
+        std::make_shared<VideoRenderCallbackHelper>(window_, observer_, left > right);
     {
       std::lock_guard<std::mutex> guard(lock_);
       const auto [entry, added] = channels_.try_emplace(stream_id, channel);
@@ -272,6 +278,7 @@ class VideoRenderExternal final : public VideoRenderPlatform {
   std::atomic<int32_t> id_;
   const bool full_screen_;
   const SharedWindow window_;
+  std::atomic<VideoRenderObserver*> observer_{nullptr};
   std::mutex lock_;  // taken alone
   std::map<uint32_t, std::shared_ptr<VideoRenderCallbackHelper>> channels_;
 };

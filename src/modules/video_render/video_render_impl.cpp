@@ -39,7 +39,10 @@ class ModuleVideoRenderImpl final : public VideoRender {
   int32_t TimeUntilNextProcess() override { return 50; }
   int32_t Process() override { return 0; }
 
-  void SetRenderObserver(VideoRenderObserver* observer) override { observer_ = observer; }
+  void SetRenderObserver(VideoRenderObserver* observer) override {
+    observer_ = observer;
+    if (renderer_) renderer_->SetObserver(observer);
+  }
   int32_t SetRenderOverflowMode(uint32_t stream_id, int32_t mode) override {
     if (!HasRenderer("SetRenderOverflowMode")) return -2;
     if (!FindStream(stream_id, "SetRenderOverflowMode", "%s: stream does NOT exist")) return -3;

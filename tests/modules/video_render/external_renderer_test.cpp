@@ -6,6 +6,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <functional>
+#include <future>
 #include <memory>
 #include <mutex>
 #include <thread>
@@ -63,6 +64,7 @@ class Host final : public VideoRenderFactory, public VideoRenderObserver {
   }
   void OnFrameRendered(uint32_t, int32_t, int32_t) override {}
   void OnIncomingFrame(uint32_t) override {}
+  void OnWindowReleased(void* window) override { released_window = window; }
 
   bool WaitFor(size_t pictures, int timeout_ms = 5000) {
     std::unique_lock<std::mutex> guard(lock_);
@@ -82,6 +84,7 @@ class Host final : public VideoRenderFactory, public VideoRenderObserver {
   std::atomic<bool> has_renderers = true;
   std::atomic<int32_t> initialize_result = 0;
   std::atomic<ExternalVideoRendererCallback*> callback = nullptr;
+  std::atomic<void*> released_window = nullptr;
   std::atomic<int> created{0}, released{0}, first_frames{0}, delay_reports{0}, view_size{0};
 
  private:
@@ -192,6 +195,7 @@ TEST_F(ExternalRendererTest, RefusalsLeaveNothingBehind) {
   Show(stream, 3000, 50);
   EXPECT_TRUE(host_.WaitFor(1));
   host_.callback.load()->onWindowReleased();
+  EXPECT_EQ(host_.released_window, &host_);
   EXPECT_EQ(Stream(8), nullptr);
   Show(stream, 9000, 50);
   EXPECT_TRUE(host_.WaitFor(2)) << "the other one goes on";
@@ -205,8 +209,10 @@ TEST_F(ExternalRendererTest, StartImageUntilThePictureAndTheLastOneAfter) {
   VideoRenderCallback* const stream = module_->AddIncomingRenderStream(7, 0, 0, 0, 1, 1, 2);
   module_->SetStartImage(7, image);
   module_->StartRender(7);
-  ASSERT_TRUE(host_.WaitFor(2));
-  EXPECT_EQ(host_.TakeDrawn()[0].luma, 9);
+  ASSERT_TRUE(host_.WaitFor(3)) << "for a host that has forgotten it";
+  const std::vector<Drawn> starts = host_.TakeDrawn();
+  EXPECT_EQ(starts[0].luma, 9);
+  EXPECT_GE(starts[2].time_ms - starts[0].time_ms, 400) << "at little cost";
   Show(stream, 3000, 50);
   for (int i = 0; i < 500 && host_.first_frames == 0; ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
@@ -246,6 +252,29 @@ TEST_F(ExternalRendererTest, AStreamMayBeStartedAnewWhileItIsDrawn) {
   EXPECT_TRUE(AwaitHostRenderers());
   module_.reset();
   EXPECT_TRUE(AwaitHostRenderers());
+}
+
+// Or two whose renderers stop each other's would wait in vain.
+TEST_F(ExternalRendererTest, AStreamStopsAnotherWithoutWaitingForItsPicture) {
+  Open();
+  std::atomic<bool> is_drawn = false;
+  std::promise<void> stopped;
+  int64_t took_ms = -1;
+  host_.on_picture = [&] {
+    if (!is_drawn.exchange(true)) {
+      stopped.get_future().wait();
+      return;
+    }
+    const int64_t begin_ms = TickTime::NowMs();
+    module_->StopRender(7);
+    took_ms = TickTime::NowMs() - begin_ms;
+    stopped.set_value();
+  };
+  Show(Stream(7), 3000, 50);
+  while (!is_drawn) std::this_thread::yield();
+  Show(Stream(8), 3000, 50);
+  EXPECT_TRUE(host_.WaitFor(2));
+  EXPECT_LT(took_ms, 1500);
 }
 
 // Each operation has its own answer when there is no renderer or no such stream.

@@ -1,5 +1,8 @@
 #include "chat_engine/video/views/render_manager.h"
 
+#include "chat_engine/video/users/participant_manager.h"
+#include "modules/video_render/video_render_callback.h"
+
 namespace OrvanRTC {
 namespace {
 
@@ -19,6 +22,9 @@ class RenderEvents final : public VideoRenderObserver {
   }
   void OnIncomingFrame(uint32_t stream_id) override {
     receiver.Tell([&](auto& to) { to.OnIncomingFrame(stream_id); });
+  }
+  void OnWindowReleased(void* window) override {
+    ParticipantManager::Instance().ForgetWindow(window);
   }
 
   HostObject<VideoRenderObserver> receiver;
@@ -83,6 +89,11 @@ std::shared_ptr<ViERenderer> ViERenderManager::Renderer(uint32_t render_id) cons
 bool ViERenderManager::HasStream(uint32_t render_id) const {
   std::lock_guard<std::mutex> guard(lock_);
   return streams_.contains(render_id);
+}
+
+bool ViERenderManager::HasRemoteStreams() const {
+  std::lock_guard<std::mutex> guard(lock_);
+  return streams_.size() > streams_.count(kLocalRenderStream);
 }
 
 std::vector<std::shared_ptr<ViERenderer>> ViERenderManager::RemoveAll() {

@@ -150,13 +150,9 @@ size_t RenderModulesLeft() {
   return rendering.windows.size();
 }
 
-void ResizeView(uint32_t uid, int32_t width, int32_t height) {
-  VideoRenderObserver* observer;
-  {
-    std::lock_guard<std::mutex> guard(rendering.lock);
-    observer = rendering.observer;
-  }
-  observer->OnViewSizeChanged(uid, width, height);
+VideoRenderObserver& RenderObserver() {
+  std::lock_guard<std::mutex> guard(rendering.lock);
+  return *rendering.observer;
 }
 
 NotedWindow WindowState(intptr_t window) {

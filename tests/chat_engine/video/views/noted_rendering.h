@@ -29,7 +29,7 @@ void ResetRendering();
 void FailRendering(RenderFailure failure);  // from now on
 int RenderModulesMade();                    // since the reset
 size_t RenderModulesLeft();
-void ResizeView(uint32_t uid, int32_t width, int32_t height);
+VideoRenderObserver& RenderObserver();     // once there was a module
 NotedWindow WindowState(intptr_t window);  // as new when nothing draws there
 
 }  // namespace OrvanRTC

@@ -106,13 +106,64 @@ TEST_F(ViewsTest, PicturesGoToTheBoundWindowAndStayWhenItChanges) {
   BindUserView(8, nullptr, 0, 0);
   loop_->engine->startRemoteRender(7);
   EXPECT_EQ(WindowState(3).start_image_luma, 71);
-  EXPECT_EQ(WindowState(1).stream_id, 0u);
-  EXPECT_EQ(WindowState(2).stream_id, 0u);
+  // A picture that is just being drawn keeps its window's stream for a moment.
+  EXPECT_TRUE(Happens([] { return WindowState(1).stream_id + WindowState(2).stream_id == 0; }));
 
   EXPECT_EQ(loop_->engine->SwitchViewByUid(7, 7), -22);
   EXPECT_EQ(loop_->engine->SwitchViewByUid(7, 99), -22);
   loop_->engine->stopRemoteRender();
-  EXPECT_EQ(WindowState(3).stream_id, 0u);
+  EXPECT_TRUE(Happens([] { return WindowState(3).stream_id == 0; }));
+}
+
+TEST_F(ViewsTest, AWindowThatTheHostTookAwayIsNotDrawnAgain) {
+  Bind(7, 1);
+  ReceivePicture(7, 70);
+  EXPECT_TRUE(Happens([] { return WindowState(1).last_luma == 70; }));
+  RenderObserver().OnWindowReleased(reinterpret_cast<void*>(1));
+  const int before = RenderModulesMade();
+  loop_->engine->stopRemoteRender();
+  loop_->engine->startRemoteRender(7);
+  ReceivePicture(7, 71);
+  EXPECT_EQ(RenderModulesMade(), before);
+  // A new window may have the same address, also while the old stream still runs.
+  for (const uint8_t luma : {72, 73}) {
+    Bind(7, 1);
+    loop_->engine->startRemoteRender(7);
+    ReceivePicture(7, luma);
+    EXPECT_TRUE(Happens([&] { return WindowState(1).last_luma == luma; }));
+    RenderObserver().OnWindowReleased(reinterpret_cast<void*>(1));
+  }
+  EXPECT_EQ(RenderModulesMade(), before + 2);
+}
+
+// Windows may be bound and drawn into before their users come.
+TEST_F(ViewsTest, UsersWhoAreYetToComeAreShownAndTakenAwayAsTheHostSays) {
+  VideoEngineControl& engine = *loop_->engine;
+  Bind(8, 2);
+  engine.startRemoteRender(8);
+  ReceivePicture(7, 70);
+  engine.stopRemoteVideo(7);  // nobody else is there
+  EXPECT_TRUE(engine.isRemoteRendering());
+  ReceivePicture(8, 80);
+  EXPECT_TRUE(Happens([] { return WindowState(2).last_luma == 80; }));
+
+  loop_->TakeEvents();
+  EXPECT_EQ(engine.EnableRemoteVideo(8, true), 0);
+  EXPECT_EQ(engine.EnableRemoteVideo(8, false), 0);
+  EXPECT_TRUE(Happens([] { return WindowState(2).stream_id == 0; }));
+  EXPECT_FALSE(engine.isRemoteRendering());
+
+  EXPECT_EQ(engine.EnableRemoteVideo(9, false), 0);
+  Bind(9, 3);
+  for (const uint32_t uid : {8, 9}) {
+    const auto window = static_cast<intptr_t>(uid - 6);
+    ReceivePicture(uid, 90);
+    EXPECT_EQ(WindowState(window).stream_id, 0u);
+    EXPECT_TRUE(loop_->TakeEvents().empty());
+    EXPECT_EQ(engine.EnableRemoteVideo(uid, true), 0);
+    ReceivePicture(uid, 91);
+    EXPECT_TRUE(Happens([=] { return WindowState(window).last_luma == 91; }));
+  }
 }
 
 // Without a working renderer the host hears of it now and then, not with every packet.
@@ -155,7 +206,7 @@ TEST_F(ViewsTest, SmallViewsTakeTheSmallStream) {
   const auto packets = loop_->Record(64, 48, 1);
   const auto report_sizes = [&] {
     for (const auto& view : kViews) {
-      ResizeView(view.uid, view.width, view.height);
+      RenderObserver().OnViewSizeChanged(view.uid, view.width, view.height);
     }
     return loop_->TakeStreams();
   };
