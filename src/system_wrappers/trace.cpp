@@ -125,13 +125,14 @@ class TraceImpl {
                    arguments);
     length += static_cast<int>(std::strlen(line + length));
     Queue(level, line, length + 1);
-    wake_->Set();
+    if (has_consumer_) wake_->Set();
   }
 
   int32_t SetCallback(TraceCallback* callback) {
     std::lock_guard guard(*interface_lock_);
     callback_ = callback;
     has_consumer_ = callback_ || file_->Open();
+    wake_->Set();  // there may be lines from before
     return 0;
   }
 
@@ -141,7 +142,9 @@ class TraceImpl {
     file_->CloseFile();
     file_name_ = name ? name : "";
     max_file_bytes_ = max_bytes;
-    return name && !OpenFile() ? -1 : 0;
+    const bool failed = name && !OpenFile();
+    wake_->Set();
+    return failed ? -1 : 0;
   }
 
   void Flush() {

@@ -16,6 +16,7 @@
 #include "system_wrappers/check.h"
 #include "system_wrappers/event_wrapper.h"
 #include "system_wrappers/log_message.h"
+#include "system_wrappers/sleep.h"
 #include "system_wrappers/thread_wrapper.h"
 
 namespace OrvanRTC {
@@ -121,6 +122,13 @@ TEST_F(TraceTest, FormatsAndFiltersLines) {
   const std::vector<Line> lines = collector_.Take();
   ASSERT_EQ(lines.size(), 1u);
   EXPECT_EQ(lines[0].text.size(), 254u);
+}
+
+TEST_F(TraceTest, LinesFromBeforeComeAtOnce) {
+  Trace::Add(kTraceInfo, kModulePlatform, -1, "%s", "early");
+  Trace::SetTraceCallback(&collector_);
+  for (int i = 0; i < 500 && !collector_.HasLines(); ++i) SleepMs(10);
+  EXPECT_TRUE(collector_.HasLines());
 }
 
 TEST_F(TraceTest, LogMessagesAreData) {
