@@ -60,6 +60,22 @@ TEST_F(MissingPacketsTest, ListsWhatHasNotArrived) {
   EXPECT_EQ(List(), Numbers{}) << "nobody needs what lies before the decoded frame";
 }
 
+// The way is even; only what was lost comes later, and says nothing about the others.
+TEST_F(MissingPacketsTest, PicturesThatWereSentAgainAreNoJitter) {
+  constexpr uint16_t kLateBy = 5;
+  for (uint16_t i = 0; i < 300; ++i) {
+    const bool is_lost = i % 10 == 5;
+    if (!is_lost) InsertFrame(i, i == 0 ? kVideoFrameKey : kVideoFrameDelta);
+    if (i >= kLateBy && (i - kLateBy) % 10 == 5) InsertFrame(i - kLateBy);
+    while (const std::optional<VCMNextFrame> next = buffer_.NextComplete({})) {
+      if (!next->follows_directly) break;
+      buffer_.ReleaseFrame(buffer_.ExtractFrame(next->timestamp));
+    }
+    clock_.AdvanceMs(33);
+  }
+  EXPECT_LT(buffer_.EstimatedJitterMs(), 30u);
+}
+
 TEST_F(MissingPacketsTest, AsksForAKeyFrameWhenItCannotGoOn) {
   InsertFrame(10);
   EXPECT_EQ(List(true), Numbers{}) << "a stream begins with a key frame";
