@@ -105,6 +105,33 @@ TEST_F(HousekeepingTest, AResumedVideoBeginsWithAFirstPicture) {
   EXPECT_EQ(wait_for_first(2), 2);
 }
 
+// Around a change packets of both codecs come, in any order. Each change costs the user's decoder.
+TEST_F(HousekeepingTest, LatePacketsDoNotBringTheFormerCodecBack) {
+  enum Codec : int32_t { kVp8, kH264 };
+  const struct {
+    const char* name;
+    int64_t after_ms;
+    Codec codec;
+    bool key_frame;
+    Codec codec_afterwards;
+  } steps[] = {{"the first one", 0, kH264, true, kH264},
+               {"behind a lost key frame", 20, kVp8, false, kH264},
+               {"a key frame", 20, kVp8, true, kVp8},
+               {"late", 20, kH264, false, kVp8},
+               {"a late key frame", 20, kH264, true, kVp8},
+               {"the next picture", 20, kVp8, false, kVp8},
+               {"nothing else came for long", 300, kH264, false, kH264}};
+  for (const auto& step : steps) {
+    SCOPED_TRACE(step.name);
+    now_ms += step.after_ms;
+    LoopedPacket packet = packets_.at(0);
+    packet.data[1] = step.codec == kVp8 ? 36 : 40;
+    packet.info.frame_kind = step.key_frame ? 0 : 1;
+    loop_->Receive(7, packet);
+    EXPECT_EQ(ParticipantManager::Instance().GetParticipant(7)->codec_class, step.codec_afterwards);
+  }
+}
+
 // Views that are cleared in mid-call take the decoders along; the video goes on all the same.
 TEST_F(HousekeepingTest, ClearedViewsLeaveNobodyBehind) {
   ReceiveVideo(7);
