@@ -25,6 +25,7 @@
 #include "chat_engine/video/users/participant_manager.h"
 #include "chat_engine/video/users/receive_rate_observer.h"
 #include "chat_engine/video/users/sync_module.h"
+#include "chat_engine/video/views/narrow_way.h"
 #include "chat_engine/video/views/render_manager.h"
 #include "chat_engine/video_engine_control.h"
 #include "common/host_object.h"
@@ -175,7 +176,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   int32_t setFecMode(int32_t mode, int32_t interval_ms) override;
   int32_t setCaptureRotation(int32_t degrees) override;
   int32_t setLayoutType(int32_t type) override;
-  int32_t setApplicationSpecificMode(int32_t type) override;
+  void setReceiveOnly(bool enable) override;
   int32_t setDefaultLiveVideoDelay(int32_t delay_ms) override;
   int32_t getCameraParameter(const char* name, std::string* value) override;
   int32_t setCameraParameter(const char* name, const char* value) override;
@@ -238,7 +239,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   int32_t ReceiveMessage(uint32_t uid, std::span<const uint8_t> message);
   int32_t FollowCodec(uint32_t uid, const VideoPacketInfo& packet);  // 0: the packet is of use
   void CountReceivedPacket(uint32_t uid, const VideoPacketInfo& packet);
-  int32_t LiveDelayMs() const;  // 0: none
+  int32_t AudienceDelayMs() const;  // that pictures and voice have at least
   void SetRemoteRotation(uint32_t uid, uint8_t quarter_turns);
   bool ShowToHost(uint32_t uid, I420VideoFrame& frame);  // false: the host does not want it seen
   void RequestPeriodicKeyFrames(int64_t now_ms);
@@ -256,6 +257,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   int32_t GetStreamDelay(uint32_t uid);                    // 0 without a stream
   void switchStream(uint32_t uid, int32_t stream);
   void chooseStreams();
+  void WatchWay(int64_t now_ms);
 
   // --- sources/ ---
   // What the source and the settings were before the screen or a window was shared.
@@ -390,6 +392,10 @@ class VideoEngineImpl final : public VideoEngineControl,
   std::atomic<bool> local_mirror_{true};
   std::atomic<bool> remote_mirror_{false};
   std::atomic<bool> auto_stream_choice_{true};
+  std::mutex way_lock_;  // taken alone
+  NarrowWay way_;        // guarded by way_lock_
+  int64_t last_way_check_ms_ = 0;
+  std::atomic<bool> way_is_narrow_{false};
 
   // Receiving.
   std::atomic<int32_t> default_live_delay_ms_{200};

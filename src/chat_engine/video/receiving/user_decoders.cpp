@@ -15,6 +15,7 @@ namespace {
 constexpr int32_t kProtectionKind = 6;
 constexpr int32_t kRenderDelayMs = 10;
 constexpr int32_t kReceiverDelayMs = 200;
+constexpr int32_t kLiveReceiverDelayMs = 400;
 constexpr uint16_t kDecodeWaitMs = 200;
 constexpr uint16_t kLiveDecodeWaitMs = 50;
 constexpr int32_t kLiveApplication = 1;
@@ -144,7 +145,9 @@ bool VideoEngineImpl::StartOwnReceiving(UserDecoding* decoding) {
   VideoCodingModule& coding_module = *decoding->coding_module;
   const bool live = ProfileApplicationMode() == kLiveApplication;
   coding_module.SetReceiverRobustnessMode(0, 0);
-  coding_module.SetMinReceiverDelay(live ? LiveDelayMs() : kReceiverDelayMs);
+  const int32_t on_stage_ms = live ? kLiveReceiverDelayMs : kReceiverDelayMs;
+  const int32_t audience_ms = AudienceDelayMs();
+  coding_module.SetMinReceiverDelay(audience_ms > 0 ? audience_ms : on_stage_ms);
 
   decoding->unpacker = std::make_shared<ViEUnpacker>(engine_id_);
   decoding->unpacker->SetDataCallback(this);

@@ -39,6 +39,7 @@ struct Participant {
   int32_t rendered_frames_in_text = 0;               // since the last status text of all users
   std::shared_ptr<const I420VideoFrame> last_frame;  // kept while the render stream is stopped
   int32_t render_mode = 3;
+  bool voice_waits = false;  // for the pictures
   int64_t last_render_attempt_ms = 0;
   int32_t rotation = -1;  // degrees; -1 until one was received
   int32_t stream_type = 0;

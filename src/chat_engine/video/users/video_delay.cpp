@@ -1,14 +1,35 @@
 // How long each remote user's pictures are held back, and who sets it.
 #include <algorithm>
+#include <utility>
 
+#include "chat_engine/audio/che_video_sync.h"
 #include "chat_engine/video/engine/video_engine_impl.h"
 #include "common_video/video_packet.h"
 #include "engine_profile/engine_profile.h"
 
 namespace OrvanRTC {
+namespace {
 
-int32_t VideoEngineImpl::setVideoDelay(uint32_t uid, int32_t delay_ms) {
-  return SetVideoDelay(uid, delay_ms);
+constexpr int32_t kLongestVoiceDelayMs = 2000;  // for which a voice's buffer has room
+
+}  // namespace
+
+int32_t VideoEngineImpl::AudienceDelayMs() const {
+  const bool watches = !CustomCodecModeFlag && ProfileApplicationMode() == 1;
+  return watches && ProfileBool("receiveMode", false) ? default_live_delay_ms_.load() : 0;
+}
+
+// The audience's pictures keep their buffer, so that the voice has to wait for them.
+int32_t VideoEngineImpl::SetVideoDelay(uint32_t uid, int32_t delay_ms) {
+  const int32_t least_ms = AudienceDelayMs();
+  bool voice_waited = false;
+  if (const auto participant = participants_.GetParticipant(uid)) {
+    voice_waited = std::exchange(participant->voice_waits, least_ms > 0);
+  }
+  if (audio_sync_ && (least_ms > 0 || voice_waited)) {
+    audio_sync_->SetMinimumPlayoutDelay(uid, std::min(least_ms, kLongestVoiceDelayMs));
+  }
+  return setVideoDelay(uid, std::max(delay_ms, least_ms));
 }
 
 int32_t VideoEngineImpl::GetVideoDelay(uint32_t uid) {
@@ -23,7 +44,7 @@ int32_t VideoEngineImpl::GetVideoDelay(uint32_t uid) {
   return coding_module ? coding_module->Delay() : 0;
 }
 
-int32_t VideoEngineImpl::SetVideoDelay(uint32_t uid, int32_t delay_ms) {
+int32_t VideoEngineImpl::setVideoDelay(uint32_t uid, int32_t delay_ms) {
   if (CustomCodecModeFlag) {
     if (ProfileBool("videoRecording", false)) unpacker_->SetUserJitterDelayMs(uid, delay_ms);
     return SetStreamDelay(uid, delay_ms);

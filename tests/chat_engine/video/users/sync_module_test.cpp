@@ -8,7 +8,9 @@
 #include <vector>
 
 #include "chat_engine/audio/che_video_sync.h"
+#include "chat_engine/video/engine/video_engine_impl.h"
 #include "common_video/video_packet.h"
+#include "engine_profile/engine_profile.h"
 #include "system_wrappers/tick_time.h"
 
 namespace OrvanRTC {
@@ -21,6 +23,7 @@ class SettableVoice : public ChEVideoSync {
     int32_t playout_ms;
   };
   std::map<uint32_t, Delay> delays;  // a user who is missing here has no voice
+  int32_t least_ms = -1;             // as it was set last
 
   int32_t GetDelayEstimate(uint32_t uid, int32_t* jitter_ms, int32_t* playout_ms) override {
     const auto found = delays.find(uid);
@@ -33,7 +36,10 @@ class SettableVoice : public ChEVideoSync {
 
   int32_t Release() override { return 0; }
   int32_t GetPlayoutBufferSize(int32_t*) override { return -1; }
-  int32_t SetMinimumPlayoutDelay(uint32_t, int32_t) override { return -1; }
+  int32_t SetMinimumPlayoutDelay(uint32_t, int32_t delay_ms) override {
+    least_ms = delay_ms;
+    return 0;
+  }
   int32_t SetInitialPlayoutDelay(uint32_t, int32_t) override { return -1; }
   int32_t GetLeastRequiredDelayMS(uint32_t) override { return -1; }
   int32_t SetInitTimestamp(uint32_t, uint32_t) override { return -1; }
@@ -156,6 +162,29 @@ TEST(SyncModule, WorksOnceASecond) {
   EXPECT_EQ(sync.Process(), 0);
   EXPECT_EQ(sync.TimeUntilNextProcess(), 1000);
   TickTime::SetSource(nullptr);
+}
+
+// Lips and voice meet where the pictures are: a buffer that shrank would show them too fast.
+TEST(VideoDelay, TheAudienceKeepsItsBuffer) {
+  SetChatEngineProfile(R"({"audioEngine": {"applicationMode": 1, "standardVP8": true,
+                                           "receiveMode": true}})");
+  SettableVoice voice;
+  VideoEngineImpl engine(nullptr, &voice);
+  ASSERT_EQ(engine.init(), 0);
+  ASSERT_EQ(engine.setDefaultLiveVideoDelay(1500), 0);
+  const std::vector<uint8_t> bytes = {0x80, 100, 0, 1, 0, 0, 0, 1, 0, 0, 0, 1, 0x10, 0};
+  const VideoPacketInfo packet = {
+      bytes.data(), static_cast<uint16_t>(bytes.size()), 0, 1, 0, 1, 0, 0, 1, 1};
+  engine.receiveNetPacket(7, &packet);  // the user is there from now on
+  EXPECT_EQ(engine.SetVideoDelay(7, 300), 0);
+  EXPECT_EQ(engine.GetVideoDelay(7), 1500);
+  EXPECT_EQ(voice.least_ms, 1500);
+
+  SetProfile("receiveMode", false);  // back on stage
+  EXPECT_EQ(engine.SetVideoDelay(7, 300), 0);
+  EXPECT_EQ(engine.GetVideoDelay(7), 300);
+  EXPECT_EQ(voice.least_ms, 0);
+  SetChatEngineProfile("{}");
 }
 
 }  // namespace
