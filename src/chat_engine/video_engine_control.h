@@ -24,7 +24,7 @@ class VideoEngineControl : public VideoEngine {
   virtual int32_t setCaptureRotation(int32_t degrees) = 0;
   virtual int32_t setRenderRotation(int32_t degrees) = 0;
   virtual int32_t setLayoutType(int32_t type) = 0;
-  virtual int32_t setApplicationSpecificMode(int32_t type) = 0;  // after the audio facade's
+  virtual void setReceiveOnly(bool enable) = 0;  // each time that it changes
   virtual int32_t setDefaultLiveVideoDelay(int32_t delay_ms) = 0;
   virtual int32_t setScreenCaptureWindow(int32_t window) = 0;
   virtual int32_t startScreenCapture(bool is_window) = 0;

@@ -66,8 +66,7 @@ int32_t ChatEngineParameterHelper::setBoolParameter(const char* key, bool value)
 int32_t ChatEngineParameterHelper::setIntParameter(const char* key, int32_t value) {
   if (!key) return kNoSuchParameter;
   if (strcmp(key, "che.universal.specific.mode") == 0) {
-    if (audio_ && value >= 0) audio_->setApplicationSpecificMode(value);
-    if (video_ && value >= 0) video_->setApplicationSpecificMode(value);
+    if (audio_ && value >= 0) SelectSpecificMode(value);
     return kNoSuchParameter;  // hosts know this answer
   }
   if (const auto* row = FindKey(AudioIntKeys(), key)) return Apply(*row, audio_, value);
@@ -75,6 +74,15 @@ int32_t ChatEngineParameterHelper::setIntParameter(const char* key, int32_t valu
     return Apply(*row, video_, value, "setIntParameter", "''");
   }
   return kNoSuchParameter;
+}
+
+// The facade knows what a mode means; whoever comes into the audience or leaves it takes the
+// pictures along.
+void ChatEngineParameterHelper::SelectSpecificMode(int32_t type) {
+  const bool was_in_audience = ProfileBool("receiveMode", false);
+  audio_->setApplicationSpecificMode(type);
+  const bool is_in_audience = ProfileBool("receiveMode", false);
+  if (video_ && is_in_audience != was_in_audience) video_->setReceiveOnly(is_in_audience);
 }
 
 int32_t ChatEngineParameterHelper::setInt64Parameter(const char*, int64_t) {

@@ -34,6 +34,7 @@ class ChatEngineParameterHelper {
   int32_t getParameters(const char* json, char* buffer, int32_t* length);
 
  private:
+  void SelectSpecificMode(int32_t type);
   void SetAudioSection(JsonNode& section);
   void SetVideoSection(JsonNode& section);
   int32_t GetVideoSection(JsonNode& section, int32_t* length);

@@ -146,16 +146,15 @@ int32_t VideoEngineImpl::setLayoutType(int32_t type) {
 
 // Whoever joins the audience gives the camera away, and has the same one again on the stage. A
 // share ends.
-int32_t VideoEngineImpl::setApplicationSpecificMode(int32_t type) {
-  if (type == 2 && isCapturing()) {
-    const bool is_share = BeforeShare().runs;
-    EnableLocalVideoCapture(false);
-    capture_in_audience_ = !is_share;
-  } else if ((type == 0 || type == 1) && capture_in_audience_.exchange(false)) {
+void VideoEngineImpl::setReceiveOnly(bool enable) {
+  if (enable) {
+    const bool films = isCapturing() && !BeforeShare().runs;
+    if (isCapturing()) EnableLocalVideoCapture(false);
+    capture_in_audience_ = films;
+  } else if (capture_in_audience_.exchange(false)) {
     PostEvent(kCaptureSwitchedOnEvent);
     Start(nullptr, true);
   }
-  return 0;
 }
 
 int32_t VideoEngineImpl::setDefaultLiveVideoDelay(int32_t delay_ms) {

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -125,9 +126,12 @@ TEST(VideoKeys, TheStageBringsBackWhatTheAudienceEnded) {
     SetExternalVideoSource(nullptr);
     loop.engine->setCaptureDevice(1024);
     if (test.before) test.before(loop.engine);
-    ChatEngineParameterHelper helper(nullptr, loop.engine);
-    EXPECT_EQ(helper.setIntParameter("che.universal.specific.mode", 2), kBad);
-    EXPECT_FALSE(loop.engine->isCapturing());
+    const std::unique_ptr<AudioFacadeControl> audio(CreateAudioFacade(nullptr));
+    ChatEngineParameterHelper helper(audio.get(), loop.engine);
+    for (int i = 0; i < 2; ++i) {
+      EXPECT_EQ(helper.setIntParameter("che.universal.specific.mode", 2), kBad);
+      EXPECT_FALSE(loop.engine->isCapturing());
+    }
     if (test.in_audience) test.in_audience(loop.engine);
     EXPECT_EQ(helper.setIntParameter("che.universal.specific.mode", 0), kBad);
     EXPECT_EQ(loop.engine->isCapturing(), test.captures_afterwards);
