@@ -53,8 +53,10 @@ class ParameterResult {
 };
 
 // One engine. A call needs InitAudio, the audio facade's setTransport, and StartCall, which may
-// come again after StopCall. Terminate, EnableVideo and destroyChatEngine must not run beside other
-// operations.
+// come again after StopCall. Pictures need EnableVideo, the video engine's setHostVideoTransport,
+// and startCapture; each user who shall be seen needs a window (userManagerBindUserView) and
+// startRemoteRender. Users have ids of the host's choice above 0, the same for voice and pictures.
+// Terminate, EnableVideo and destroyChatEngine must not run beside other operations.
 class ChatEngine {
  public:
   virtual ~ChatEngine() = default;
@@ -84,7 +86,7 @@ class ChatEngine {
   virtual int32_t setObjectParameter(const char* key, const char* json) = 0;
   // *result must be null or an earlier result, which is reused.
   virtual int32_t getParameter(const char* key, const char* argument, ParameterResult** result) = 0;
-  virtual int32_t SetChannelProfileType(int32_t type) = 0;
+  virtual int32_t SetChannelProfileType(int32_t type) = 0;  // always -1: the profile chooses
 };
 
 class HostTraceReceiver {

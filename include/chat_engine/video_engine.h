@@ -192,8 +192,9 @@ class VideoEngine {
   virtual int32_t stopCapture() = 0;
   virtual bool isCapturing() = 0;  // also while its camera is unplugged, which may come back
   virtual int32_t setVideoRotation(int32_t video, int32_t device) = 0;  // no effect
+  // In the window that is bound to the user, who may come later.
   virtual int32_t startRemoteRender(uint32_t uid) = 0;
-  virtual int32_t stopRemoteRender() = 0;
+  virtual int32_t stopRemoteRender() = 0;  // all users, who are forgotten until more comes of them
   virtual bool isRemoteRendering() = 0;
   virtual int32_t restartLocalRender() = 0;
   virtual int32_t stopLocalRender() = 0;
@@ -201,16 +202,18 @@ class VideoEngine {
   virtual int32_t getCodecInfo(int32_t index, char* text, int32_t size) = 0;
   virtual int32_t numOfCodecSizes() = 0;
   virtual int32_t getCodecSizeInfo(int32_t index, char* text, int32_t size) = 0;
-  // 0 VP8, 1 H.264; 6 and 7 the same in the engine's own packets, the default. Changes the mode in
-  // mid-call, in which all remote users begin anew.
+  // 6 VP8, 7 H.264 in the engine's own packets, which are the default; 0 and 1 the same as plain
+  // RTP. A change between the two modes begins anew with all remote users, who have to change, too.
+  // Refused from within SendVideoPacket.
   virtual int32_t setCodec(int32_t index) = 0;
   // 0 VP8, 1 H.264, in the mode that is on. Refuses what codecs have no level for: sizes beyond
   // 36864 blocks of 16x16, such as 4096x2304.
   virtual int32_t setCodec(int32_t index, int32_t width, int32_t height) = 0;
+  // The same for the size alone; the longer side is taken for the width.
   virtual int32_t setCodecResolution(int32_t width, int32_t height) = 0;
   // 0: no cap of the host's. Less than 10000 is refused, and some 60000 are sent in any case.
   virtual int32_t setMaxVideoBitrate(int32_t bits_per_second) = 0;
-  virtual int32_t getSendTargetBitRate() = 0;
+  virtual int32_t getSendTargetBitRate() = 0;  // kbit/s
   virtual int32_t RequestEncodeKeyFrame() = 0;
   // bit_rate has no effect: setMaxVideoBitrate does that. frame_rate: 1 to 30.
   virtual int32_t setCodecRates(int32_t bit_rate, int32_t frame_rate) = 0;
@@ -223,12 +226,12 @@ class VideoEngine {
   // A camera's place in the list, 1024 for black pictures, 2048 the screen, 2049 the window that
   // "che.video.window_share.window_id" has chosen.
   virtual int32_t setCaptureDevice(int32_t index) = 0;
-  virtual int32_t setChannelProfileType(int32_t type) = 0;
+  virtual int32_t setChannelProfileType(int32_t type) = 0;  // always -1: the profile chooses
   // Which stream the user with this id wants from here, as its host was told by OnStreamSwitched: 1
   // the one of low bit rate, 0 the main one.
   virtual int32_t setRemoteLowStreamRequest(uint32_t uid, int32_t value) = 0;
   virtual int32_t setVideoDelay(uint32_t uid, int32_t delay_ms) = 0;
-  virtual int32_t stopRemoteRenderWithUid(uint32_t uid) = 0;
+  virtual int32_t stopRemoteRenderWithUid(uint32_t uid) = 0;  // only the drawing of this user
   virtual bool isLocalRendering() = 0;
   // 1 fills the window and cuts off what lies outside, 2 shows the whole picture, 3 does so where
   // window and picture have nearly the same shape and else fills.
