@@ -12,10 +12,7 @@ using Video = VideoEngineControl*;
 
 constexpr VideoKey<bool> kBoolKeys[] = {
     {"che.video.local.capture",
-     [](Video video, bool value) {
-       video->EnableLocalVideoCapture(value);
-       return 0;
-     }},
+     [](Video video, bool value) { return video->EnableLocalVideoCapture(value); }},
     {"che.video.stop_screen_capture",
      [](Video video, bool) {
        video->stopScreenCapture();

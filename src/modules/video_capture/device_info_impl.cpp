@@ -104,6 +104,7 @@ int32_t DeviceInfoImpl::GetBestMatchedCapability(const char* unique_id,
   CaptureCapability best;
   int32_t best_number = -1;
   for (size_t i = 0; i < capabilities_.size(); ++i) {
+    if (!capabilities_[i].is_taken) continue;
     const CaptureCapability& format = capabilities_[i].capability;
     const auto number = static_cast<int32_t>(i);
     const auto take = [&] {

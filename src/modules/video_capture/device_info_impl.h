@@ -16,6 +16,7 @@ struct CaptureCapabilityWindows {
   CaptureCapability capability;
   int32_t stream_index = 0;             // in the camera's own list
   bool has_frame_rate_control = false;  // its frame rate can be set
+  bool is_taken = true;                 // false: the engine can't read it
 };
 
 class DeviceInfoImpl : public DeviceInfo {

@@ -113,6 +113,10 @@ TEST_F(CameraTest, TheFormatThatFitsBestIsChosen) {
        {{"YUY2", 640, 480, 30, 0, 1}, {"MJPG", 640, 480, 30, 0, 1}},
        Wanted(640, 480, 30, kRawMJPEG),
        1},
+      {"kinds that are never taken",
+       {{"RGB565", 640, 480, 30, 1, 1}, {"IYUV", 640, 480, 30, 1, 1}, {"MJPG", 640, 480, 30, 1, 1}},
+       Wanted(640, 480, 30),
+       2},
       {"unknown kinds are no formats",
        {{"H265", 640, 480, 30, 0, 1}, {"UYVY", 320, 240, 30, 0, 1}},
        Wanted(640, 480, 30),
@@ -219,6 +223,18 @@ TEST_F(CameraTest, KeepsTheWantedRate) {
       << "but for one that was under way";
   ASSERT_EQ(SimCamera_Fault(fixed, SIM_CAMERA_SHORT, 0), 0);
   EXPECT_TRUE(modules[1].pictures.Await(2));
+}
+
+TEST_F(CameraTest, AWholeIdGoesBeforeABeginning) {
+  Plug("Virtual Camera 2", {{"YUY2", 320, 240, 30, 1, 1}});
+  Plug("Virtual Camera", {{"YUY2", 640, 480, 30, 1, 1}});
+  for (const auto& [id, height] : {std::pair{"Virtual Camera", 480}, {"Virtual Cam", 240}}) {
+    ModuleHolder module(VideoCaptureFactory::Create(1, id));
+    ASSERT_TRUE(module);
+    ASSERT_EQ(module->StartCapture(Wanted(640, 480, 30)), 0);
+    ASSERT_TRUE(module.pictures.Await(1));
+    EXPECT_EQ(module.pictures.Last()->Height(), height);
+  }
 }
 
 TEST_F(CameraTest, BelongsToOneModuleAtATime) {

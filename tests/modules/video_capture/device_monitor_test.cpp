@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
@@ -90,6 +91,26 @@ TEST_F(DeviceMonitorTest, NamesWhatCameAndWent) {
   EXPECT_EQ(Await(), Change(long_id, 1));
   SimCamera_Unplug(last);
   EXPECT_EQ(Await(), Change(long_id, 8));
+}
+
+// A hub with two cameras: the system's first message comes when both are there, or gone.
+TEST_F(DeviceMonitorTest, NamesEachOfThoseThatComeTogether) {
+  ASSERT_EQ(monitor_->RegisterWindow(Handle()), 0);
+  int held_up = 0;
+  on_change_ = [&] {
+    if (held_up++ == 0) std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  };
+  Plug("first");  // in whose report the others come
+  const int cameras[] = {Plug("a"), Plug("b")};
+  std::vector<Change> changes = {Await(), Await(), Await()};
+  std::sort(changes.begin(), changes.end());
+  EXPECT_EQ(changes, (std::vector<Change>{{"a", 1}, {"b", 1}, {"first", 1}}));
+  held_up = 0;
+  SimCamera_Unplug(cameras[0]);
+  SimCamera_Unplug(cameras[1]);
+  changes = {Await(), Await()};
+  std::sort(changes.begin(), changes.end());
+  EXPECT_EQ(changes, (std::vector<Change>{{"a", 8}, {"b", 8}}));
 }
 
 TEST_F(DeviceMonitorTest, HandsEveryMessageToTheWindow) {

@@ -1,6 +1,7 @@
 #include "chat_engine/video/sources/input_manager.h"
 
 #include <algorithm>
+#include <string_view>
 #include <utility>
 
 namespace OrvanRTC {
@@ -61,7 +62,8 @@ int32_t ViEInputManager::GetOrientation(const char* unique_id, int32_t* degrees)
   return result;
 }
 
-// 0 with the camera's whole id, of which the given one may be the beginning.
+// 0 with the camera's whole id. The given one may be its beginning, unless another camera has just
+// that id.
 int32_t ViEInputManager::FindCamera(const std::string& unique_id, std::string* found) {
   if (unique_id.size() > kCaptureUniqueIdLength) return -1;
   const int32_t result = AskDevices([&](DeviceInfo& info) -> int32_t {
@@ -70,10 +72,12 @@ int32_t ViEInputManager::FindCamera(const std::string& unique_id, std::string* f
       char name[kCaptureNameLength] = "";
       char id[kCaptureUniqueIdLength] = "";
       if (info.GetDeviceName(i, name, sizeof(name), id, sizeof(id)) != 0) continue;
-      *found = id;
-      if (found->starts_with(unique_id)) return 0;
+      if (unique_id == id || (found->empty() && std::string_view(id).starts_with(unique_id))) {
+        *found = id;
+      }
+      if (unique_id == id) break;
     }
-    return kCaptureDeviceNotFound;
+    return found->empty() ? kCaptureDeviceNotFound : 0;
   });
   if (result == 0) {
     trace_.Debug("%s:%d Capture device was found by unique ID: %s. Returning",

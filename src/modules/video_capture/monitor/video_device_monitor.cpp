@@ -2,8 +2,9 @@
 
 #include <algorithm>
 #include <condition_variable>
-#include <map>
+#include <iterator>
 #include <mutex>
+#include <set>
 #include <string>
 #include <thread>
 #include <utility>
@@ -35,9 +36,8 @@ class VideoDeviceMonitorImpl final : public VideoDeviceMonitor {
 
  private:
   static LRESULT WindowProcedure(HWND window, UINT message, WPARAM word, LPARAM data);
-  std::vector<std::string> ReadDevices();
-  void CheckArrival();
-  void CheckRemoval();
+  std::set<std::string> ReadDevices();
+  void CheckDevices();
 
   CaptureDeviceList* const device_list_;
   VideoDeviceChangeCallback* const callback_;
@@ -49,7 +49,7 @@ class VideoDeviceMonitorImpl final : public VideoDeviceMonitor {
   std::vector<std::thread::id> checking_threads_;
 
   std::mutex devices_lock_;
-  std::map<std::string, int32_t> devices_;  // unique ids with their place in the list
+  std::set<std::string> devices_;  // unique ids
 };
 
 int32_t VideoDeviceMonitorImpl::RegisterWindow(void* window) {
@@ -101,7 +101,7 @@ LRESULT VideoDeviceMonitorImpl::WindowProcedure(HWND window, UINT message, WPARA
   if (changes) {
     monitor->checking_threads_.push_back(std::this_thread::get_id());
     guard.unlock();
-    word == DBT_DEVICEARRIVAL ? monitor->CheckArrival() : monitor->CheckRemoval();
+    monitor->CheckDevices();
     guard.lock();
     auto& threads = monitor->checking_threads_;
     threads.erase(std::find(threads.begin(), threads.end(), std::this_thread::get_id()));
@@ -111,57 +111,45 @@ LRESULT VideoDeviceMonitorImpl::WindowProcedure(HWND window, UINT message, WPARA
   return previous ? CallWindowProcW(previous, window, message, word, data) : 0;
 }
 
-// In the system's order, without those that can't be read.
-std::vector<std::string> VideoDeviceMonitorImpl::ReadDevices() {
-  std::vector<std::string> devices;
+// Without those that can't be read.
+std::set<std::string> VideoDeviceMonitorImpl::ReadDevices() {
+  std::set<std::string> devices;
   const int32_t count = device_list_->NumberOfCaptureDevices();
   for (int32_t i = 0; i < count; ++i) {
     char name[kCaptureNameLength] = "";
     char unique_id[kCaptureUniqueIdLength] = "";
     if (device_list_->GetDeviceName(static_cast<uint32_t>(i), name, sizeof(name), unique_id,
                                     sizeof(unique_id)) == 0) {
-      devices.emplace_back(unique_id);
+      devices.emplace(unique_id);
     }
   }
   return devices;
 }
 
 int32_t VideoDeviceMonitorImpl::RefreshDeviceList() {
-  const std::vector<std::string> current = ReadDevices();
+  std::set<std::string> current = ReadDevices();
   std::lock_guard guard(devices_lock_);
-  devices_.clear();
-  for (const std::string& id : current) devices_.emplace(id, static_cast<int32_t>(devices_.size()));
+  devices_ = std::move(current);
   return 0;
 }
 
-void VideoDeviceMonitorImpl::CheckArrival() {
-  const std::vector<std::string> current = ReadDevices();
-  std::string arrived;
+// Several may come and go before the first message is here.
+void VideoDeviceMonitorImpl::CheckDevices() {
+  std::set<std::string> current = ReadDevices();
+  std::vector<std::string> removed;
+  std::vector<std::string> arrived;
   {
     std::lock_guard guard(devices_lock_);
-    if (current.size() == devices_.size()) return;
-    for (size_t i = 0; i < current.size(); ++i) {
-      if (devices_.emplace(current[i], static_cast<int32_t>(i)).second) arrived = current[i];
-    }
+    std::ranges::set_difference(devices_, current, std::back_inserter(removed));
+    std::ranges::set_difference(current, devices_, std::back_inserter(arrived));
+    devices_ = std::move(current);
   }
-  if (!arrived.empty()) callback_->OnVideoDeviceChange(arrived.c_str(), kVideoDeviceArrived);
-}
-
-void VideoDeviceMonitorImpl::CheckRemoval() {
-  const std::vector<std::string> current = ReadDevices();
-  std::string removed;
-  {
-    std::lock_guard guard(devices_lock_);
-    if (current.size() == devices_.size()) return;
-    std::map<std::string, int32_t> left;
-    for (size_t i = 0; i < current.size(); ++i) left.emplace(current[i], static_cast<int32_t>(i));
-    const auto missing = std::find_if(devices_.begin(), devices_.end(), [&](const auto& device) {
-      return !left.contains(device.first);
-    });
-    if (missing != devices_.end()) removed = missing->first;
-    devices_ = std::move(left);
+  for (const std::string& id : removed) {
+    callback_->OnVideoDeviceChange(id.c_str(), kVideoDeviceRemoved);
   }
-  if (!removed.empty()) callback_->OnVideoDeviceChange(removed.c_str(), kVideoDeviceRemoved);
+  for (const std::string& id : arrived) {
+    callback_->OnVideoDeviceChange(id.c_str(), kVideoDeviceArrived);
+  }
 }
 
 }  // namespace

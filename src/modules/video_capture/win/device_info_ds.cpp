@@ -10,6 +10,7 @@
 
 #include "common_video/pixel_formats.h"
 #include "modules/video_capture/win/pins.h"
+#include "modules/video_capture/win/sink_filter.h"
 
 namespace OrvanRTC {
 namespace {
@@ -192,19 +193,24 @@ std::string DeviceInfoDS::GetProductId(const std::string& device_path) const {
 
 ComPointer<IBaseFilter> DeviceInfoDS::GetDeviceFilter(const char* unique_id) {
   ComPointer<IBaseFilter> filter;
-  const size_t length = std::strlen(unique_id);
-  if (length > kCaptureUniqueIdLength) {
+  if (std::strlen(unique_id) > kCaptureUniqueIdLength) {
     trace_.Error("Device name too long");
     return filter;
   }
-  VisitCameras([&](IMoniker* camera, const ComPointer<IPropertyBag>& properties) {
-    const auto id = ReadText(properties, {u"DevicePath", u"Description", u"FriendlyName"});
-    if (!id || id->compare(0, length, unique_id) != 0) return true;
-    const HRESULT result =
-        camera->BindToObject(nullptr, nullptr, IBaseFilter::kId, filter.ReceiveVoid());
-    if (FAILED(result)) trace_.Error("Failed to bind to the selected capture device %d", result);
-    return false;
-  });
+  // The beginning of an id will do, but for a camera that has just this one.
+  bool found = false;
+  for (const bool whole : {true, false}) {
+    if (found) break;
+    VisitCameras([&](IMoniker* camera, const ComPointer<IPropertyBag>& properties) {
+      const auto id = ReadText(properties, {u"DevicePath", u"Description", u"FriendlyName"});
+      if (!id || (whole ? *id != unique_id : !id->starts_with(unique_id))) return true;
+      found = true;
+      const HRESULT result =
+          camera->BindToObject(nullptr, nullptr, IBaseFilter::kId, filter.ReceiveVoid());
+      if (FAILED(result)) trace_.Error("Failed to bind to the selected capture device %d", result);
+      return false;
+    });
+  }
   return filter;
 }
 
@@ -301,6 +307,7 @@ bool DeviceInfoDS::ReadCapabilities(const char* unique_id,
                      GuidText(type->subtype).c_str(), capability.width, capability.height);
       continue;
     }
+    format.is_taken = IsTakenBySink(capability.rawType);
     capability.expectedCaptureDelay =
         ExpectedCaptureDelay(product_id.c_str(), capability.width, capability.height);
     trace_.Info("Camera capability, width:%d height:%d type:%d fps:%d", capability.width,

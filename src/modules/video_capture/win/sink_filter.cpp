@@ -1,5 +1,6 @@
 #include "modules/video_capture/win/sink_filter.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <iterator>
 
@@ -38,6 +39,11 @@ int32_t RawTypeOf(const GUID& subtype, DWORD compression) {
 }
 
 }  // namespace
+
+bool IsTakenBySink(int32_t raw_type) {
+  return std::any_of(std::begin(kFormats), std::end(kFormats),
+                     [=](const PinFormat& format) { return format.raw_type == raw_type; });
+}
 
 CaptureInputPin::CaptureInputPin(CaptureSinkFilter* filter, int32_t module_id)
     : CBaseInputPin(filter), sink_(filter), trace_(kModuleVideoCapture, module_id) {}

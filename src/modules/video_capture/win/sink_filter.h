@@ -16,6 +16,8 @@ constexpr GUID CLSID_SINKFILTER = {
 
 class CaptureSinkFilter;
 
+bool IsTakenBySink(int32_t raw_type);
+
 class CaptureInputPin final : public CBaseInputPin {
  public:
   CaptureInputPin(CaptureSinkFilter* filter, int32_t module_id);

@@ -1,7 +1,11 @@
 // Cameras, the screen and windows of the simulated machine as sources of a call.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
 #include <string>
+#include <vector>
 
 #include "platform/sim_camera.h"
 #include "platform/sim_desktop.h"
@@ -140,6 +144,95 @@ TEST(CaptureControl, CamerasComeBack) {
   EXPECT_EQ(loop.engine->setCaptureDevice(0), 0);
   EXPECT_STREQ(loop.engine->getCurrentCameraId(), "second");
   EXPECT_TRUE(loop.SeesMore());
+  loop.EndEngine();
+  EXPECT_EQ(SimCamera_Reset(), 0);
+}
+
+// A scene of one luma, by which the camera is known.
+int PlugCamera(const char* id, uint8_t luma) {
+  const SimCameraFormat formats[] = {{"I420", 640, 480, 30, 1, 1}, {"I420", 1280, 720, 30, 1, 1}};
+  const int camera = SimCamera_Plug(id, id, id, formats, 2);
+  std::vector<uint8_t> scene(16 * 16 * 3 / 2, 128);
+  std::fill_n(scene.begin(), 16 * 16, luma);
+  SimCamera_Show(camera, scene.data(), 16, 16);
+  return camera;
+}
+
+void UnplugEveryCamera() {
+  for (int camera = PlugCamera("last", 0); camera > 0; --camera) SimCamera_Unplug(camera);
+}
+
+// The others move up in the list when a camera goes.
+TEST(CaptureControl, NoCameraFilmsInTheChosenOnesPlace) {
+  UnplugEveryCamera();
+  const int red = PlugCamera("Camera", 40);
+  int green = PlugCamera("Camera 2", 100);
+  const int blue = PlugCamera("Camera 22", 160);
+  VideoLoop loop;
+  VideoEngineControl& engine = *loop.engine;
+  ASSERT_EQ(engine.init(), 0);
+  SetExternalVideoSource(nullptr);
+  loop.Begin();
+  const auto films = [&](int luma) {
+    const int before = loop.Seen().count;
+    return loop.WaitFor([&](const SeenPictures& seen) {
+      return seen.count > before + 3 && std::abs(seen.luma - luma) < 10;
+    });
+  };
+  ASSERT_EQ(engine.setCaptureDeviceById("Camera 2"), 0);
+  ASSERT_EQ(engine.EnableLocalVideoCapture(true), 0);
+  EXPECT_TRUE(films(100));
+  ASSERT_EQ(engine.EnableLocalVideoCapture(false), 0);
+  SimCamera_Unplug(red);
+  EXPECT_STREQ(engine.getCurrentCameraId(), "Camera 2");
+  EXPECT_EQ(engine.EnableLocalVideoCapture(true), 0);
+  EXPECT_TRUE(films(100));
+
+  // Gone while it is off, and while the screen is shared: nobody asked for the other one.
+  for (const bool shares : {false, true}) {
+    SCOPED_TRACE(shares);
+    EXPECT_EQ(shares ? engine.startScreenCapture(false) : engine.stopCapture(), 0);
+    SimCamera_Unplug(green);
+    EXPECT_NE(shares ? engine.stopScreenCapture() : engine.startCapture(nullptr), 0);
+    EXPECT_FALSE(engine.isCapturing());
+    green = PlugCamera("Camera 2", 100);  // behind the other now
+    EXPECT_EQ(engine.startCapture(nullptr), 0);
+    EXPECT_TRUE(films(100));
+  }
+
+  // Who wants the first camera gets it, whichever that is.
+  EXPECT_EQ(engine.setCaptureDevice(99), -1);
+  EXPECT_EQ(engine.setCaptureDevice(0), 0);
+  EXPECT_TRUE(films(160));
+  ASSERT_EQ(engine.stopCapture(), 0);
+  SimCamera_Unplug(blue);
+  EXPECT_EQ(engine.startCapture(nullptr), 0);
+  EXPECT_TRUE(films(100));
+  loop.EndEngine();
+  EXPECT_EQ(SimCamera_Reset(), 0);
+}
+
+TEST(CaptureControl, ACameraGivesLargerPicturesWhenMoreIsSent) {
+  struct Host final : VideoLoop {
+    ~Host() { EndEngine(); }
+    bool OnCaptureVideoFrame(VideoFrameInfo* frame) override {
+      width = frame->width;
+      return true;
+    }
+    std::atomic<int32_t> width{0};
+  } loop;
+  UnplugEveryCamera();
+  PlugCamera("Camera", 100);
+  ASSERT_EQ(loop.engine->init(), 0);
+  SetExternalVideoSource(nullptr);
+  loop.Begin();
+  ASSERT_EQ(loop.engine->startCapture(nullptr), 0);
+  const auto films = [&](int32_t width) {
+    return loop.WaitFor([&](const SeenPictures&) { return loop.width == width; });
+  };
+  EXPECT_TRUE(films(640));
+  EXPECT_EQ(loop.engine->setCodecResolution(1280, 720), 0);
+  EXPECT_TRUE(films(1280));
   loop.EndEngine();
   EXPECT_EQ(SimCamera_Reset(), 0);
 }

@@ -2,7 +2,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "chat_engine/video/sources/capture_overuse_detector.h"
@@ -88,8 +90,9 @@ TEST(CaptureControl, SourcesStartStopAndRefuseWithAnEventEach) {
   SetExternalVideoSource(nullptr);
   loop.Begin();
   const auto heard = [&](int32_t event) { return std::ranges::count(loop.TakeEvents(), event); };
+  loop.engine->setPreferCaptureSize(false);
   for (int i = 0; i < 50; ++i) {
-    ASSERT_EQ(loop.engine->setCaptureDevice(7), 0);  // there is no such camera
+    ASSERT_EQ(loop.engine->setCaptureDevice(2049), 0);  // without a window
     ASSERT_EQ(loop.engine->startCapture(nullptr), -1);
     ASSERT_FALSE(loop.engine->isCapturing());
   }
@@ -115,6 +118,45 @@ TEST(CaptureControl, SourcesStartStopAndRefuseWithAnEventEach) {
   const int before = loop.Seen().count;
   EXPECT_TRUE(loop.WaitFor([&](const SeenPictures& seen) { return seen.count > before + 1; }));
   loop.End();
+}
+
+// What is pushed is cut to the shape that is sent, as a camera's pictures are.
+TEST(CaptureControl, ASquareStaysASquare) {
+  std::atomic<int> width{0}, height{0};
+  VideoLoopHooks hooks;
+  hooks.on_picture = [&](uint32_t, const VideoFrameInfo& frame) {
+    int across = 0, down = 0;
+    for (int x = 0; x < frame.width; ++x) {
+      across += frame.y[frame.height / 2 * frame.y_stride + x] > 128;
+    }
+    for (int y = 0; y < frame.height; ++y)
+      down += frame.y[y * frame.y_stride + frame.width / 2] > 128;
+    width = across;
+    height = down;
+  };
+  VideoLoop loop("", hooks);
+  ASSERT_EQ(loop.engine->init(), 0);
+  loop.Begin();
+  std::vector<uint8_t> picture(640 * 480 * 3 / 2, 16);
+  for (int y = 180; y < 300; ++y) std::fill_n(&picture[640 * y + 260], 120, 235);
+  loop.source().push(loop.source().context, picture.data(), 640, 480, 0, TickTime::NowMs());
+  EXPECT_TRUE(loop.WaitFor([](const SeenPictures& seen) { return seen.count > 0; }));
+  EXPECT_EQ(width, 120);
+  EXPECT_EQ(height, 120);
+  loop.EndEngine();
+}
+
+TEST(CaptureControl, ACeilingOnlyLowersTheHostsRate) {
+  const std::pair<int32_t, const char*> kCases[] = {{93000, " bpscfg 93000 "},
+                                                    {900000, " bpscfg 460000 "}};
+  for (const auto& [wanted, text] : kCases) {
+    VideoLoop loop(R"("maxBitRateSupported": 460000)");
+    ASSERT_EQ(loop.engine->init(), 0);
+    loop.engine->setCaptureDevice(1024);
+    EXPECT_EQ(loop.engine->setMaxVideoBitrate(wanted), 0);
+    EXPECT_EQ(loop.engine->startCapture(nullptr), 0);
+    EXPECT_NE(std::string(loop.engine->getStatusText()).find(text), std::string::npos);
+  }
 }
 
 }  // namespace
