@@ -42,7 +42,6 @@ int32_t VideoEngineImpl::receiveNetMessage(uint32_t uid, const uint8_t* data, ui
 
 int32_t VideoEngineImpl::ReceivePacket(uint32_t uid, const VideoPacketInfo& packet) {
   VideoStatsCountReceivedPacket(uid, {packet.data, packet.length});
-  CountReceivedPacket(uid, packet);
 
   const bool custom_mode = CustomCodecModeFlag;
   if (custom_mode == IsStandardPacket(packet)) {
@@ -52,6 +51,7 @@ int32_t VideoEngineImpl::ReceivePacket(uint32_t uid, const VideoPacketInfo& pack
                    "orvan::media::VideoEngine::receiveNetPacket", uid);
     return -1;
   }
+  CountReceivedPacket(uid, packet);
 
   if (custom_mode) {
     const int32_t result = FollowCodec(uid, packet);
@@ -74,8 +74,8 @@ int32_t VideoEngineImpl::ReceivePacket(uint32_t uid, const VideoPacketInfo& pack
     participant->last_packet_ms = now_ms;
     own_unpacker = participant->decoding.unpacker;
     codec_class = participant->codec_class;
-    wants_renderer =
-        participant->bound_view && now_ms - participant->last_render_attempt_ms >= kRenderRetryMs;
+    wants_renderer = participant->enabled && participant->bound_view &&
+                     now_ms - participant->last_render_attempt_ms >= kRenderRetryMs;
     if (wants_renderer) participant->last_render_attempt_ms = now_ms;
   }
   // Once a second is enough to see that a window has no renderer yet, or lost it.
@@ -89,6 +89,7 @@ int32_t VideoEngineImpl::ReceivePacket(uint32_t uid, const VideoPacketInfo& pack
     return own_unpacker ? own_unpacker->ReceivePacket(uid, packet, now_ms, true) : -1;
   }
   SetRemoteRotation(uid, packet.data[1]);
+  WatchWay(now_ms);
   const int32_t result = unpacker_->ReceivePacket(uid, packet, now_ms, true);
   if (result != kFecDecoderReset) return result;
   if (codec_class == 1) coding_module->ResetDecoder();

@@ -30,7 +30,9 @@ class ViERenderManager {
   // The stream ends when nobody holds it any more. Null when there is none, or it is being made.
   std::shared_ptr<ViERenderer> RemoveRenderStream(uint32_t render_id);
   std::shared_ptr<ViERenderer> Renderer(uint32_t render_id) const;  // or null
-  bool HasStream(uint32_t render_id) const;                         // also while it is being made
+  // Both also while the stream is being made.
+  bool HasStream(uint32_t render_id) const;
+  bool HasRemoteStreams() const;
   std::vector<std::shared_ptr<ViERenderer>> RemoveAll();  // for good: none is added any more
 
   int32_t SetRenderOverflowMode(uint32_t render_id, int32_t mode);

@@ -78,6 +78,10 @@ TEST(VideoStatistics, RecordsHoldTheCallAndStartAnew) {
     EXPECT_TRUE(loop.WaitFor([&](const SeenPictures& seen) { return seen.count == i + 1; }));
   }
   std::this_thread::sleep_for(std::chrono::milliseconds(500));  // packets behind the picture
+  // Somebody whose packets are of the other kind is no receiver's concern.
+  const uint8_t rtp[30] = {0x80, 100};
+  const VideoPacketInfo refused = {rtp, sizeof(rtp), 0, 1, 0, 1, 0, 0, 1, 1};
+  EXPECT_EQ(loop.engine->receiveNetPacket(99, &refused), -1);
   loop.engine->checkRemoteUsers();
   reports = loop.TakeReports();
   ASSERT_EQ(reports.size(), 1u);
