@@ -17,7 +17,9 @@ constexpr float kSizeFactor = 2.0f;
 constexpr float kLowThreshold = 1.0f;   // drawn pictures a second
 constexpr float kHighThreshold = 3.0f;  // the same
 constexpr float kLeastAreaRatio = 0.8f;
-constexpr float kSecondStreamWeight = 0.25f;  // its pictures have half the sides
+constexpr float kSecondStreamWeight = 0.25f;
+constexpr float kSecondStreamArea = 0.45f * 0.45f;  // of the main one's pictures
+constexpr int64_t kLeastStandMs = 12000;            // of a choice that replaced another
 constexpr int32_t kLeastUsersOnline = 4;
 constexpr int32_t kLeastFrameRate = 8;
 constexpr int64_t kBitrateBudget = 400000;               // bit/s, for all users together
@@ -47,6 +49,7 @@ int32_t StreamingState::Parse(const char* status_text, int32_t duration_ms) {
   current_ = {};
   size_changed_ = frame_rate_changed_ = bitrate_changed_ = false;
   duration_ms_ = duration_ms;
+  now_ms_ += duration_ms;
   kTracer.Info("[STREAMING] #########################################");
   kTracer.Info("[STREAMING] Duration: %d ms", duration_ms_);
   kTracer.Info("[STREAMING] max significant remote users = %d fpsFactor = %f sizeFactor = %f",
@@ -79,7 +82,7 @@ int32_t StreamingState::Parse(const char* status_text, int32_t duration_ms) {
       const float picture =
           static_cast<float>(user.video_width) * static_cast<float>(user.video_height);
       if (picture != 0) user.area_ratio = view / picture;
-      if (!user.high) user.area_ratio *= kSecondStreamWeight;
+      if (!user.high) user.area_ratio *= kSecondStreamArea;
       if (connected) ++online_;
     }
     users_.push_back(user);
@@ -98,6 +101,7 @@ int32_t StreamingState::Evaluate() {
   if (online_ < kLeastUsersOnline) return -1;
   ScoreUsers();
   PickHighUsers();
+  KeepChoices();
   kTracer.Info("[STREAMING] original settings: %d x %d, bps %d fps %d", initial_.width,
                initial_.height, initial_.bitrate, initial_.frame_rate);
   if (std::min({initial_.width, initial_.height, initial_.bitrate, initial_.frame_rate}) > 0) {
@@ -131,18 +135,44 @@ void StreamingState::ScoreUsers() {
   }
 }
 
+// Each change costs a key frame, so who has just changed stays: in full size before all others, or
+// out of it.
 void StreamingState::PickHighUsers() {
+  const auto stands = [this](const StreamingUser& user, bool high) {
+    const auto choice = choices_.find(user.uid);
+    return choice != choices_.end() && choice->second.high == high &&
+           now_ms_ < choice->second.stands_until_ms;
+  };
+  const auto is_better = [&](const StreamingUser& user, const StreamingUser& other) {
+    const bool first = stands(user, true);
+    return first != stands(other, true) ? first : user.score > other.score;
+  };
   for (int picked = 0; picked < kMaxHighUsers; ++picked) {
     StreamingUser* best = nullptr;
     for (StreamingUser& user : users_) {
       const bool candidate = user.uid != 0 && user.decision == StreamingUser::kCandidate;
-      if (candidate && (!best || user.score > best->score)) best = &user;
+      if (candidate && !stands(user, false) && (!best || is_better(user, *best))) best = &user;
     }
     if (!best) return;
     best->decision = StreamingUser::kHigh;
     kTracer.Info("[STREAMING] user %u rendered frames %d duration %u", best->uid,
                  best->rendered_frames, static_cast<uint32_t>(duration_ms_));
   }
+}
+
+void StreamingState::KeepChoices() {
+  std::map<uint32_t, Choice> choices;  // of those who are still there
+  for (const StreamingUser& user : users_) {
+    const bool high = user.decision == StreamingUser::kHigh;
+    const auto former = choices_.find(user.uid);
+    Choice& choice = choices[user.uid];
+    if (former != choices_.end()) choice = former->second;
+    if (former != choices_.end() && choice.high != high) {
+      choice.stands_until_ms = now_ms_ + kLeastStandMs;
+    }
+    choice.high = high;
+  }
+  choices_.swap(choices);
 }
 
 void StreamingState::LimitSending() {

@@ -4,6 +4,7 @@
 #define CHAT_ENGINE_STREAMING_STATE_H_
 
 #include <cstdint>
+#include <map>
 #include <vector>
 
 namespace OrvanRTC {
@@ -46,9 +47,17 @@ class StreamingState {
  private:
   void ScoreUsers();
   void PickHighUsers();
+  void KeepChoices();
   void LimitSending();
 
+  struct Choice {
+    bool high = false;
+    int64_t stands_until_ms = 0;
+  };
+
   std::vector<StreamingUser> users_;
+  std::map<uint32_t, Choice> choices_;  // of the last evaluation, by uid
+  int64_t now_ms_ = 0;                  // all durations together
   int32_t online_ = 0;
   int32_t duration_ms_ = 0;
   StreamingConfiguration initial_;  // the first one seen, kept for life

@@ -3,18 +3,20 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <numeric>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace OrvanRTC {
 namespace {
 
 std::string UserLine(uint32_t uid, int rendered, int high, int view_width, int view_height,
-                     int connected = 1) {
+                     int connected = 1, const std::string& video = "640 x 360") {
   return " size " + std::to_string(view_width) + " x " + std::to_string(view_height) +
-         " rendered " + std::to_string(rendered) + " high " + std::to_string(high) +
-         " vedio 640 x 360 uid " + std::to_string(uid) + " connected " + std::to_string(connected) +
-         " \n";
+         " rendered " + std::to_string(rendered) + " high " + std::to_string(high) + " vedio " +
+         video + " uid " + std::to_string(uid) + " connected " + std::to_string(connected) + " \n";
 }
 
 std::string StatusText(const std::vector<std::string>& users, const std::string& configuration) {
@@ -85,7 +87,7 @@ TEST(StreamingState, TakesThoseInFullSizeWhoAreWatched) {
     StreamingUser::Decision decision;
     float score;
   } expected[] = {{StreamingUser::kHigh, 3.0f},   {StreamingUser::kLow, 1.0f},
-                  {StreamingUser::kHigh, 2.25f},  {StreamingUser::kLow, 0.0f},
+                  {StreamingUser::kHigh, 1.87f},  {StreamingUser::kLow, 0.0f},
                   {StreamingUser::kHigh, 2.125f}, {StreamingUser::kLow, 0.0f}};
   for (size_t i = 0; i < lines.size(); ++i) {
     EXPECT_EQ(state.users()[i].decision, expected[i].decision) << lines[i];
@@ -99,6 +101,34 @@ TEST(StreamingState, TakesThoseInFullSizeWhoAreWatched) {
   for (const StreamingUser& user : state.users()) {
     EXPECT_EQ(user.decision == StreamingUser::kHigh, user.uid > 3) << user.uid;
   }
+}
+
+// Sixteen in a grid, and one who can hardly send.
+TEST(StreamingState, StaysWithWhomItHasChosen) {
+  constexpr int kUsers = 15;
+  StreamingState state;
+  std::vector<int> high(kUsers, 1);
+  std::vector<int> changes;
+  for (int round = 0; round < 12; ++round) {
+    std::vector<std::string> lines;
+    for (int i = 0; i < kUsers; ++i) {
+      const int rendered = i == 0 && round % 2 ? 8 : 30;
+      lines.push_back(
+          UserLine(i + 1, rendered, high[i], 480, 270, 1, high[i] ? "240 x 240" : "108 x 108"));
+    }
+    const std::string text = StatusText(lines, "30769 fpscfg 8 sizecfg 240 x 240");
+    ASSERT_EQ(state.Parse(text.c_str(), 4200), 0);
+    ASSERT_EQ(state.Evaluate(), 0);
+    int changed = 0;
+    for (int i = 0; i < kUsers; ++i) {
+      const int now_high = state.users()[i].decision == StreamingUser::kHigh;
+      changed += std::exchange(high[i], now_high) != now_high;
+    }
+    changes.push_back(changed);
+  }
+  EXPECT_EQ(std::count(high.begin(), high.end(), 1), 9);
+  EXPECT_EQ(changes[0], 6);
+  EXPECT_LE(std::accumulate(changes.begin() + 1, changes.end(), 0), 2);
 }
 
 TEST(StreamingState, RefusesTextsThatAreCutOff) {
