@@ -56,7 +56,7 @@ TEST(VideoTiming, DelayOfAFrameAfterTheOneBefore) {
   } kCases[] = {{0xFFFFF000, 1000, true, 0},  {0xFFFFF384, 1025, true, 15},
                 {0xFFFFF000, 1030, false, 0}, {0xFFFFFFF0, 1060, true, 0},
                 {0x00000010, 1070, true, 10}, {0xFFFFFFF0, 1071, false, 0},
-                {0x00000394, 1080, true, 0}};
+                {0x00000394, 1080, true, 0},  {0x00060394, 1110, true, 0}};
   VCMInterFrameDelay inter_frame_delay;
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.arrival_ms);
@@ -158,6 +158,13 @@ TEST_F(Timing, SecondTimingKnowsTheSendersClock) {
   clock_.AdvanceMs(11000);
   timing_.IncomingTimestamp(500, clock_.NowMs());
   EXPECT_EQ(dual.RenderTimeMs(500 + 9000, 0), clock_.NowMs() + 100) << "begun anew";
+  uint32_t timestamp = 500;
+  for (const int32_t jump_ms : {4000, -4000}) {
+    timestamp += static_cast<uint32_t>(90 * jump_ms);
+    clock_.AdvanceMs(40);
+    timing_.IncomingTimestamp(timestamp, clock_.NowMs());
+    EXPECT_EQ(timing_.RenderTimeMs(timestamp + 9000, 0), clock_.NowMs() + 100) << jump_ms;
+  }
 }
 
 }  // namespace

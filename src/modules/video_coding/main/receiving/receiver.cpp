@@ -77,7 +77,7 @@ VCMFrameBuffer* VCMReceiver::FrameForDecoding(uint16_t max_wait_ms, bool render_
     const uint32_t wait_ms = next->follows_directly && render_timing
                                  ? 0
                                  : timing_->MaxWaitingTime(*render_time_ms, now_ms);
-    if (wait_ms == 0) return TakeFrame(next->timestamp, dual);
+    if (wait_ms == 0) return TakeFrame(*next, dual);
     if (steady_clock::now() >= deadline) return nullptr;
     jitter_buffer_.WaitForOtherThan(
         next->timestamp, std::min(deadline, steady_clock::now() + milliseconds(wait_ms)));
@@ -95,7 +95,7 @@ VCMFrameBuffer* VCMReceiver::PacedFrameForDecoding(uint16_t max_wait_ms) {
   if (*render_time_ms <= now_ms + kPacingMs) {
     wait_ms = next->follows_directly ? 0 : timing_->MaxWaitingTime(*render_time_ms, now_ms);
   }
-  if (wait_ms == 0) return TakeFrame(next->timestamp, nullptr);
+  if (wait_ms == 0) return TakeFrame(*next, nullptr);
   jitter_buffer_.WaitForOtherThan(next->timestamp, steady_clock::now() + milliseconds(wait_ms));
   return nullptr;
 }
@@ -105,8 +105,12 @@ std::optional<int64_t> VCMReceiver::PlanRenderTime(const VCMNextFrame& next, int
   timing_->SetJitterDelay(jitter_buffer_.EstimatedJitterMs());
   const int64_t render_time_ms = timing_->RenderTimeMs(next.timestamp, next.arrival_ms);
   if (!DelayIsBearable(render_time_ms, now_ms)) return std::nullopt;
-  // An invented timestamp may lie ahead of the others for ever.
-  return std::min(render_time_ms, next.arrival_ms + 2 * int64_t{timing_->TargetVideoDelay()});
+  return std::min(render_time_ms, LatestRenderTime(next));
+}
+
+// An invented timestamp, or one of a sender that counts anew, may lie ahead of the others for ever.
+int64_t VCMReceiver::LatestRenderTime(const VCMNextFrame& next) const {
+  return next.arrival_ms + 2 * int64_t{timing_->TargetVideoDelay()};
 }
 
 // When it is not, the sender's clock or the stream has changed so much that all begins anew.
@@ -131,10 +135,12 @@ bool VCMReceiver::DelayIsBearable(int64_t render_time_ms, int64_t now_ms) {
   return false;
 }
 
-VCMFrameBuffer* VCMReceiver::TakeFrame(uint32_t timestamp, VCMReceiver* dual) {
+VCMFrameBuffer* VCMReceiver::TakeFrame(const VCMNextFrame& next, VCMReceiver* dual) {
+  const uint32_t timestamp = next.timestamp;
   timing_->UpdateCurrentDelay(timestamp);
   const int64_t now_ms = clock_->NowMs();
-  const int64_t render_time_ms = timing_->RenderTimeMs(timestamp, now_ms);
+  const int64_t render_time_ms =
+      std::min(timing_->RenderTimeMs(timestamp, now_ms), LatestRenderTime(next));
   VCMFrameBuffer* const frame = jitter_buffer_.ExtractFrame(timestamp);
   if (!frame) return nullptr;
   frame->frame().render_time_ms = render_time_ms;

@@ -54,7 +54,8 @@ class VCMReceiver {
  private:
   std::optional<int64_t> PlanRenderTime(const VCMNextFrame& next, int64_t now_ms);
   bool DelayIsBearable(int64_t render_time_ms, int64_t now_ms);
-  VCMFrameBuffer* TakeFrame(uint32_t timestamp, VCMReceiver* dual);
+  int64_t LatestRenderTime(const VCMNextFrame& next) const;
+  VCMFrameBuffer* TakeFrame(const VCMNextFrame& next, VCMReceiver* dual);
 
   const Tracer trace_;
   const Clock* const clock_;

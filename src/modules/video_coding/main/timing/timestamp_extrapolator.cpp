@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/numbers.h"
+#include "common/wrapping.h"
 #include "modules/video_coding/main/timing/timestamp_wrap.h"
 
 namespace OrvanRTC {
@@ -13,6 +14,7 @@ constexpr double kSmallestSlope = 0.001;
 constexpr double kInitialOffsetVariance = 1e10;
 constexpr int32_t kStartUpPackets = 2;
 constexpr int64_t kResetAfterMs = 10000;
+constexpr double kLargestLead = 90000;  // ticks that a frame may come before its time
 // Of the detection of delay changes, in ticks.
 constexpr double kAlarmThreshold = 60000;
 constexpr double kDrift = 6600;
@@ -53,6 +55,15 @@ int64_t VCMTimestampExtrapolator::Unwrap(uint32_t timestamp) {
   return timestamp + int64_t{wraps_} * UINT32_MAX;  // a tick less than the range
 }
 
+// As senders do with another codec: nothing comes so long before its time, or overtaken by so much.
+bool VCMTimestampExtrapolator::CountsAnew(uint32_t timestamp, int64_t arrival_ms) const {
+  if (first_after_reset_) return false;
+  const double step = TimestampDifference(timestamp, static_cast<uint32_t>(previous_unwrapped_));
+  const double expected = static_cast<double>(arrival_ms - start_ms_) * slope_ + offset_ +
+                          static_cast<double>(first_timestamp_ - previous_unwrapped_);
+  return step < -kLargestLead || step - expected > kLargestLead;
+}
+
 void VCMTimestampExtrapolator::Update(int64_t arrival_ms, uint32_t timestamp, bool trace) {
   std::lock_guard guard(lock_);
   if (arrival_ms - previous_update_ms_ > kResetAfterMs) {
@@ -60,6 +71,7 @@ void VCMTimestampExtrapolator::Update(int64_t arrival_ms, uint32_t timestamp, bo
   } else {
     previous_update_ms_ = arrival_ms;
   }
+  if (CountsAnew(timestamp, arrival_ms)) ResetLocked();
   const auto time = static_cast<double>(arrival_ms - start_ms_);
   const int64_t unwrapped = Unwrap(timestamp);
   if (previous_unwrapped_ >= 0 && unwrapped < previous_unwrapped_) return;  // reordered

@@ -22,6 +22,7 @@ class VCMTimestampExtrapolator {
  private:
   void ResetLocked();
   int64_t Unwrap(uint32_t timestamp);
+  bool CountsAnew(uint32_t timestamp, int64_t arrival_ms) const;
   bool DelayChanged(double residual, bool trace);
 
   const Clock* const clock_;
