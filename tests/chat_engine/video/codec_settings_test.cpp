@@ -4,6 +4,7 @@
 #include <atomic>
 #include <functional>
 #include <iterator>
+#include <string>
 
 #include "chat_engine/video/engine/video_engine_impl.h"
 #include "modules/vbfec/back_channel/bc_manager.h"
@@ -81,7 +82,10 @@ TEST(VideoCodecSettings, PicturesGoOnAfterARefusedChange) {
     ~Host() { EndEngine(); }
     // On the encoder's own thread, where it cannot be replaced.
     int32_t SendVideoPacket(const VideoPacketInfo* packet) override {
-      if (engine->setCodecResolution(32, 24) == -1 && engine->setCodec(0) == -1) ++refused;
+      if (engine->setCodecResolution(32, 24) == -1 && engine->setCodecRates(0, 5) == -1 &&
+          engine->setCodec(0) == -1) {
+        ++refused;
+      }
       return VideoLoop::SendVideoPacket(packet);
     }
     std::atomic<int> refused{0};
@@ -95,6 +99,8 @@ TEST(VideoCodecSettings, PicturesGoOnAfterARefusedChange) {
   EXPECT_GT(loop.refused, 0);
   EXPECT_EQ(loop.Seen().width, 64);
   EXPECT_TRUE(CustomCodecModeFlag);
+  const std::string status = loop.engine->getStatusText();
+  EXPECT_NE(status.find("fpscfg 15 sizecfg 64 x 48"), std::string::npos) << status;
 }
 
 // VP8's encoder takes smaller pictures as they come, and must not be asked for the size.

@@ -62,6 +62,9 @@ int32_t VideoEngineImpl::setCodec(int32_t index, int32_t width, int32_t height) 
   codec.height = static_cast<uint16_t>(height);
   codec.max_frame_rate = static_cast<uint8_t>(frame_rate);
   if (max_bitrate_ > 999) codec.max_bitrate = static_cast<uint32_t>(max_bitrate_ / 1000);
+  // The encoder may have asked for smaller pictures than it began with.
+  const uint32_t sent_width = processing_->DecimatedWidth();
+  const uint32_t sent_height = processing_->DecimatedHeight();
   if (processing_->SetTargetResolution(codec.width, codec.height, codec.max_frame_rate) != 0) {
     trace_.Error("%s : Could not set VPM target dimensions", kName);
     return -1;
@@ -70,8 +73,11 @@ int32_t VideoEngineImpl::setCodec(int32_t index, int32_t width, int32_t height) 
     trace_.Error("%s: VCM Could not register send codec %d, %s", kName, index, codec.payload_name);
     if (!has_codec) return -1;
     // What was sent before goes on. Its encoder is gone if the new one was the one to refuse.
-    processing_->SetTargetResolution(current.width, current.height, current.max_frame_rate);
-    if (sending_module_->SendCodec(&codec) != 0) {
+    const bool goes_on = sending_module_->SendCodec(&codec) == 0;
+    processing_->SetTargetResolution(goes_on ? sent_width : current.width,
+                                     goes_on ? sent_height : current.height,
+                                     static_cast<uint32_t>(frame_rate));
+    if (!goes_on) {
       sending_module_->RegisterSendCodec(&current, cores_, packer_->MaxPayloadLength());
       unpacker_->ResetAllBackChannels();  // frames are counted anew
     }
@@ -181,8 +187,14 @@ int32_t VideoEngineImpl::setCodecRates(int32_t, int32_t frame_rate) {
   if (frame_rate < 1) return -1;
   frame_rate = std::min(frame_rate, kMostFrameRate);
   if (!isCapturing()) {
-    capture_frame_rate_ = target_frame_rate_ = frame_rate;
-    return setCodec(codec_index_, target_width_, target_height_);
+    const int32_t former_captured = capture_frame_rate_.exchange(frame_rate);
+    const int32_t former = target_frame_rate_.exchange(frame_rate);
+    if (setCodec(codec_index_, target_width_, target_height_) == 0) return 0;
+    capture_frame_rate_ = former_captured;
+    target_frame_rate_ = former;
+    processing_->SetTargetResolution(processing_->DecimatedWidth(), processing_->DecimatedHeight(),
+                                     static_cast<uint32_t>(former));
+    return -1;
   }
   if (frame_rate > capture_frame_rate_) {
     trace_.Warning(
