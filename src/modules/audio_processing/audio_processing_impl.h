@@ -19,8 +19,8 @@
 namespace OrvanRTC {
 
 // One lock, context_.lock, guards both signal paths and the settings; it is held for one block at a
-// time. The playout doesn't wait for it, unless its sound is to be changed. What is read without it
-// is atomic; recordings_ and waiting_playout_ have locks of their own.
+// time. The playout doesn't wait for a captured block, unless its sound is to be changed. What is
+// read without it is atomic; recordings_ and waiting_playout_ have locks of their own.
 class AudioProcessingImpl final : public AudioProcessing {
  public:
   AudioProcessingImpl(int32_t id, AudioFileWriterFactory writer_factory);

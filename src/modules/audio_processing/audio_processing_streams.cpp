@@ -148,10 +148,10 @@ void AudioProcessingImpl::RunLaterStages(AudioBuffer* audio) {
 int32_t AudioProcessingImpl::AnalyzeReverseStream(AudioFrame* frame) {
   if (frame == nullptr) return kApmNullPointerError;
   std::unique_lock guard(*context_.lock, std::defer_lock);
-  if (compresses_render_) {
+  if (!guard.try_lock()) {
+    // Compression changes what is played, so that sound has to wait.
+    if (!compresses_render_ && waiting_playout_.Put(*frame)) return kApmNoError;
     guard.lock();
-  } else if (!guard.try_lock()) {
-    return waiting_playout_.Put(*frame) ? kApmNoError : kApmUnspecifiedError;
   }
   AnalyzeWaitingPlayout();
   return AnalyzePlayed(frame);
