@@ -9,6 +9,7 @@
 #include <fstream>
 #include <iterator>
 #include <map>
+#include <random>
 
 #include "h264_encoder/common/text_file.h"
 #include "h264_encoder/stream/nal.h"
@@ -367,6 +368,42 @@ TEST(H264RecordExtras, MatricesComeFromAFile) {
   const std::string directory = testing::TempDir();
   param.psz_cqm_file = directory.c_str();
   EXPECT_EQ(h264_encoder_open(param), nullptr);
+}
+
+// Black and white noise in the coarsest steps: decoders agree on residuals of 16 bits only.
+TEST(H264RecordExtras, CoarseMatricesKeepResidualsInRange) {
+  std::mt19937 weights(1);
+  for (const int csp : {H264_CSP_I420, H264_CSP_I422, H264_CSP_I444}) {
+    for (int qp = 36; qp <= 51; qp += 3) {
+      SCOPED_TRACE("colour space " + std::to_string(csp) + ", QP " + std::to_string(qp));
+      RecordTrial trial;
+      trial.pictures = 4;
+      trial.film = [csp](int i) {
+        DrawnPicture picture(kRecordWidth, kRecordHeight, csp != H264_CSP_I444,
+                             csp == H264_CSP_I420);
+        std::mt19937 random(i);
+        for (auto& plane : picture.plane) {
+          for (uint8_t& sample : plane) sample = random() & 64 ? 255 : 0;
+        }
+        return picture;
+      };
+      h264_param_t& param = trial.param;
+      param.cpu = 0;                // Beyond the range, plain kernels differ most from decoders.
+      param.analyse.i_trellis = 1;  // rounds up more than others
+      param.i_csp = csp;
+      param.rc.i_rc_method = H264_RC_CQP;
+      param.rc.i_qp_constant = qp;
+      param.analyse.b_transform_8x8 = qp % 2;
+      param.i_cqm_preset = H264_CQM_CUSTOM;
+      const auto fill = [&weights](auto&... lists) {
+        const auto draw = [&weights] { return static_cast<uint8_t>(4 + weights() % 252); };
+        (std::generate(std::begin(lists), std::end(lists), draw), ...);
+      };
+      fill(param.cqm_4iy, param.cqm_4py, param.cqm_4ic, param.cqm_4pc, param.cqm_8iy, param.cqm_8py,
+           param.cqm_8ic, param.cqm_8pc);
+      EXPECT_EQ(Code(trial).size(), 4u);
+    }
+  }
 }
 
 // The caller knows that the left half of the picture stands still.

@@ -14,6 +14,7 @@
 #include "h264_encoder/macroblock/encode.h"
 #include "h264_encoder/macroblock/frames.h"
 #include "h264_encoder/macroblock/macroblock_cache.h"
+#include "h264_encoder/macroblock/residual_range.h"
 #include "h264_encoder/stream/nal.h"
 #include "h264_encoder/stream/quality.h"
 
@@ -285,6 +286,16 @@ void PictureWriter::CodeMacroblock(int xy) {
   h264_macroblock_cache_load(h_, xy % h_->mb.i_mb_width, xy / h_->mb.i_mb_width);
   h264_macroblock_analyse(h_, h264_ratecontrol_mb_qp(h_));
   h264_macroblock_encode(h_);
+  if (h_->pps.i_cqm_preset == H264_CQM_FLAT || h_->mb.b_lossless) return;
+  // Finer steps come closer to the source, whose own residual always fits.
+  h264_mb_t& mb = h_->mb;
+  while (mb.i_qp > 0 && !is_skip(mb.i_type) && mb.i_type != I_PCM && !h264_residual_fits(h_)) {
+    mb.i_qp = std::max(mb.i_qp - 3, 0);
+    mb.i_chroma_qp = h_->chroma_qp_table[mb.i_qp];
+    mb.b_skip_mc = 0;
+    mb.i_skip_intra = 0;
+    h264_macroblock_encode(h_);
+  }
 }
 
 int PictureWriter::WriteSlice(int slice, int first) {
