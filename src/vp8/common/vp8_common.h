@@ -95,7 +95,6 @@ struct vp8_common {
   int32_t ack_count;
   int32_t acked_frame_ids[16];
   int32_t drop_count;
-  bool drop_checked;
   int32_t reference_kind;
 
   yv12_buffer_config post_proc_buffer;  // the output

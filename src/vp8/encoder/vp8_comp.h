@@ -108,6 +108,13 @@ struct vp8_sent_sizes {
   int32_t first_id;  // of the last one
 };
 
+// After a step to smaller pictures they stay for a while, as each change costs a key frame; for
+// longer when growing again soon proved wrong. Seconds of pictures.
+struct vp8_size_rest {
+  double now, end, length, grown;
+  int64_t bandwidth;  // at its start; with much more of it pictures may grow at once
+};
+
 struct vp8_comp {
   vp8_macroblock mb;  // of the calling thread
   vp8_common common;
@@ -117,6 +124,7 @@ struct vp8_comp {
   int32_t source_width, source_height;
   int32_t built_width, built_height;
   vp8_sent_sizes sent_sizes;
+  vp8_size_rest size_rest;
 
   int32_t compressor_speed;  // 2 real time, 1 good, 0 best quality
   int32_t working_speed;     // 0..16
@@ -133,7 +141,9 @@ struct vp8_comp {
   yv12_buffer_config* unscaled_source;
   yv12_buffer_config scaled_source;
   uint32_t frame_flags;
-  int32_t q;  // as the rate control asked for it
+  int32_t q;               // as the rate control asked for it
+  int32_t sent_qindex;     // of the last frame that was not taken back
+  int32_t careful_frames;  // so many may be finer than it by little only
 
   // References.
   int32_t reference_flags;  // those that may be predicted from

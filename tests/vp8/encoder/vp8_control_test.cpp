@@ -58,6 +58,27 @@ TEST_F(Vp8RateControl, GivesFramesTheirTargets) {
   }
 }
 
+TEST_F(Vp8RateControl, WhatAFrameTookTooMuchComesBack) {
+  cpi.common.frame_type = VP8_INTER_FRAME;
+  cpi.rc.maximum_buffer_size = 300000;
+  cpi.rc.buffer_level = cpi.rc.bits_off_target = cpi.rc.optimal_buffer_level = 150000;
+  cpi.rc.golden_overspend = 5000;
+  cpi.rc.normal_bitrate_adjustment = 2000;
+  for (const int less : {2000, 2000, 1000, 0}) {
+    vp8_calc_pframe_target_size(&cpi);
+    EXPECT_NEAR(cpi.rc.this_frame_target, kBandwidth - less, 1);
+  }
+
+  cpi.common.show_frame = true;
+  cpi.rc.average_frame_bandwidth = kBandwidth;
+  cpi.rc.projected_frame_size = 50000;
+  for (const auto& [taken_back, left] :
+       {std::pair{true, 150000 + kBandwidth}, {false, 100000 + 2 * kBandwidth}}) {
+    vp8_account_for_frame(&cpi, taken_back);
+    EXPECT_EQ(cpi.rc.bits_off_target, left) << taken_back;
+  }
+}
+
 TEST_F(Vp8RateControl, DistantReferencesTakeMoreBits) {
   cpi.common.frame_type = VP8_INTER_FRAME;
   cpi.rc.inter_factor = cpi.rc.key_factor = 1;
@@ -88,6 +109,30 @@ TEST_F(Vp8RateControl, KeepsToTheRateOverTime) {
     size_t bytes = 0;
     for (int i = 0; i < 150; ++i) bytes += stream.Code(clip.Draw(i / 4)).bytes.size();
     EXPECT_NEAR(static_cast<double>(bytes) * 8 / 10000, kbps, kbps * 0.15);
+  }
+}
+
+// What cannot be made small takes its time, but not that of the pictures after it.
+TEST_F(Vp8RateControl, PicturesAreBackSoonAfterAStorm) {
+  const DrawnClip scene("still", 320, 240), storm("noise", 320, 240);
+  for (const int kbps : {100, 300}) {
+    Vp8Session stream(Settings());
+    vid_codec_extra_t& extra = stream.Extra();
+    extra.target_bitrate = kbps;
+    extra.frame_rate_adaptation = 1;
+    extra.ladder_frame_rates[0] = 15;
+    extra.ladder_min_frame_rates[0] = 6;
+    double next = 0;  // the picture that the frame rate allows
+    int sent = 0;
+    for (int i = 0; i < 165; ++i) {
+      if (i < next) continue;
+      next = std::max<double>(next, i - 1) + 15 / extra.frame_rate;
+      const bool stormy = i >= 60 && i < 105;
+      const Vp8Outcome outcome = stream.Code((stormy ? storm : scene).Draw(stormy ? i : 0));
+      if (!outcome.taken_back) stream.Acknowledge(extra.frame_id);
+      if (i >= 135 && i < 150) sent += !outcome.taken_back;
+    }
+    EXPECT_GE(sent, 10) << kbps;
   }
 }
 
@@ -138,6 +183,35 @@ TEST_F(Vp8RateControl, AdaptsTheFrameRateAndProposesSizes) {
     EXPECT_EQ(extra.ladder_step, test.expected_step) << test.name;
     EXPECT_EQ(cpi.common.base_qindex, test.expected_step ? 67 : test.q) << test.name;
   }
+}
+
+// Each change of size costs a key frame.
+TEST_F(Vp8RateControl, SmallerPicturesStayForAWhile) {
+  vid_codec_extra_t extra = {};
+  extra.ladder_enabled = 1;
+  for (int i = 0; i < 4; ++i) {
+    extra.ladder_frame_rates[i] = 15;
+    extra.ladder_min_frame_rates[i] = 9;
+    extra.ladder_widths[i] = 640 >> i;
+  }
+  cpi.rc.framerate = 15;
+  // Seconds until a step comes, when all wants it.
+  const auto wait_for_step = [&](int width, double rate) {
+    extra.adapt_frame_count = 19;
+    for (int i = 0; i < 15 * 300; ++i) {
+      extra.frame_rate = rate;
+      vp8_adapt_to_network(&cpi, &extra, width);
+      if (extra.ladder_step != 0) return i / 15;
+    }
+    return 300;
+  };
+  EXPECT_EQ(wait_for_step(640, 6), 0);
+  EXPECT_EQ(wait_for_step(320, 30), 15);
+  EXPECT_EQ(wait_for_step(640, 6), 0) << "growing was wrong";
+  EXPECT_EQ(wait_for_step(320, 30), 30);
+  EXPECT_EQ(wait_for_step(640, 6), 0);
+  cpi.rc.target_bandwidth *= 2;
+  EXPECT_EQ(wait_for_step(320, 30), 0) << "a better link";
 }
 
 TEST(Vp8Settings, AreCheckedBeforeAnythingChanges) {

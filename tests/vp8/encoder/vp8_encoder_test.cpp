@@ -253,41 +253,90 @@ TEST(Vp8Encoder, PlainAndBestKernelsGiveTheSameBytes) {
   }
 }
 
+DrawnPicture WithNoise(const DrawnPicture& clean, int index) {
+  DrawnPicture picture = clean;
+  uint32_t state = static_cast<uint32_t>(index) * 7919 + 1;
+  for (uint8_t& sample : picture.plane[0]) {
+    int grain = -6;
+    for (int i = 0; i < 4; ++i) {
+      state = state * 1664525 + 1013904223;
+      grain += static_cast<int>(state >> 30);
+    }
+    sample = static_cast<uint8_t>(std::clamp(sample + 2 * grain, 0, 255));
+  }
+  return picture;
+}
+
 // A still scene under camera noise comes out nearer to the clean one than it went in, for fewer
-// bits.
+// bits, however long confirmations take.
 TEST(Vp8Encoder, DenoisesStillScenes) {
   const DrawnPicture clean = DrawnClip("still", 640, 360).Draw(0);
-  const auto with_noise = [&clean](int index) {
-    DrawnPicture picture = clean;
-    uint32_t state = static_cast<uint32_t>(index) * 7919 + 1;
-    for (uint8_t& sample : picture.plane[0]) {
-      int grain = -6;
-      for (int i = 0; i < 4; ++i) {
-        state = state * 1664525 + 1013904223;
-        grain += static_cast<int>(state >> 30);
+  for (const int delay : {1, 3}) {
+    size_t bytes[2] = {};
+    double psnr[2] = {};
+    for (const int noise : {0, 1}) {
+      Vp8Settings settings(640, 360);
+      settings.flags = kFrameIds;
+      settings.noise_sensitivity = noise;
+      settings.config.rc_target_kbps = 50000;
+      settings.config.rc_min_quantizer = 35;  // which is then held
+      Vp8Session session(settings);
+      session.Extra().adaptive_length = 0;  // predicted from confirmed pictures alone
+      std::vector<int32_t> ids;
+      for (int i = 0; i < 40; ++i) {
+        if (i >= delay) session.Acknowledge(ids[static_cast<size_t>(i - delay)]);
+        const Vp8Outcome outcome = session.Code(WithNoise(clean, i));
+        ids.push_back(session.Extra().frame_id);
+        if (i >= 20) bytes[noise] += outcome.bytes.size();
       }
-      sample = static_cast<uint8_t>(std::clamp(sample + 2 * grain, 0, 255));
+      psnr[noise] = LumaPsnr(clean, session.Reconstruction());
     }
-    return picture;
-  };
-  size_t bytes[2] = {};
-  double psnr = 0;
-  for (const int noise : {0, 1}) {
+    EXPECT_LT(bytes[1], bytes[0] / 3) << delay;
+    EXPECT_GT(psnr[1], LumaPsnr(clean, WithNoise(clean, 39))) << delay;
+  }
+}
+
+// It becomes clear all the same, also where the link is narrow.
+TEST(Vp8Encoder, AStillSceneCostsNextToNothing) {
+  const DrawnPicture picture = DrawnClip("still", 640, 360).Draw(0);
+  for (const int kbps : {100, 300}) {
     Vp8Settings settings(640, 360);
     settings.flags = kFrameIds;
-    settings.noise_sensitivity = noise;
-    settings.config.rc_target_kbps = 50000;
-    settings.config.rc_min_quantizer = 35;  // which is then held
+    settings.config.rc_target_kbps = static_cast<uint32_t>(kbps);
     Vp8Session session(settings);
-    for (int i = 0; i < 40; ++i) {
-      const Vp8Outcome outcome = session.Code(with_noise(i));
-      session.Acknowledge(session.Extra().frame_id);
-      if (i >= 20) bytes[noise] += outcome.bytes.size();
+    vid_codec_extra_t& extra = session.Extra();
+    extra.ladder_frame_rates[0] = extra.ladder_min_frame_rates[0] = 15;
+    size_t last_second = 0;
+    double psnr = 0;
+    for (int i = 0; i < 165; ++i) {
+      const Vp8Outcome outcome = session.Code(picture);
+      if (outcome.taken_back) continue;
+      session.Acknowledge(extra.frame_id);
+      psnr = LumaPsnr(picture, session.Reconstruction());
+      if (i >= 150) last_second += outcome.bytes.size();
     }
-    psnr = LumaPsnr(clean, session.Reconstruction());
+    EXPECT_LT(last_second * 8, 50000u) << kbps;
+    EXPECT_GT(psnr, 45) << kbps;
   }
-  EXPECT_LT(bytes[1], bytes[0]);
-  EXPECT_GT(psnr, LumaPsnr(clean, with_noise(39)));
+}
+
+// The noise on it changes, the wall doesn't.
+TEST(Vp8Encoder, APlainWallIsPredictedFromTheLastPicture) {
+  DrawnPicture wall(320, 240);
+  for (auto& plane : wall.plane) std::fill(plane.begin(), plane.end(), uint8_t{140});
+  for (const int speed : {4, 6}) {
+    Vp8Settings settings(320, 240);
+    settings.flags = kFrameIds;
+    settings.cpu_used = -speed;
+    settings.config.rc_target_kbps = 50000;
+    settings.config.rc_min_quantizer = 35;
+    Vp8Session session(settings);
+    for (int i = 0; i < 10; ++i) {
+      session.Code(WithNoise(wall, i));
+      session.Acknowledge(session.Extra().frame_id);
+    }
+    EXPECT_LT(session.Compressor().percent_intra, 10) << speed;
+  }
 }
 
 // Over a sweep by 3.25 samples a picture, nearly every macroblock says just that.

@@ -218,13 +218,20 @@ void vp8_keep_frame_as_reference(vp8_comp* cpi) {
 
 bool vp8_take_back_oversized_frame(vp8_comp* cpi, int size_in_bits) {
   vp8_common& cm = cpi->common;
+  // With an empty buffer every picture has to save something.
   const int64_t budget = cpi->rc.per_frame_bandwidth;
-  const bool empty = cpi->rc.buffer_level < 0;
-  cm.drop_checked = cm.frame_type != VP8_KEY_FRAME && cm.reference_mode != kCallerChooses &&
-                    (size_in_bits > 6 * budget / 5 || empty);
-  const bool oversized = cm.drop_checked && (size_in_bits > 5 * budget || empty);
+  const int64_t most = cpi->rc.buffer_level < 0 ? budget : 5 * budget;
+  const bool oversized =
+      cm.frame_type != VP8_KEY_FRAME && cm.reference_mode != kCallerChooses && size_in_bits > most;
   cm.drop_count = oversized && cm.drop_count < 2 ? cm.drop_count + 1 : 0;
-  if (cm.drop_count == 0) return false;
+  if (cm.drop_count == 0) {
+    cpi->sent_qindex = cm.base_qindex;
+    cpi->careful_frames = std::max(cpi->careful_frames - 1, 0);
+    return false;
+  }
+  // A still scene, such as a slide, became finer by more than one frame can bring: it would be
+  // taken back again and again.
+  if (cpi->zero_mv_count > cm.mb_count * 9 / 10) cpi->careful_frames = 30;
   vp8_take_back_frame_id(cpi);
   return true;
 }

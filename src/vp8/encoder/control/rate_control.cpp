@@ -89,8 +89,11 @@ class OverQuantSavings {
 
 bool HasBufferModel(const vp8_comp* cpi) { return cpi->config.end_usage == VP8_USAGE_STREAMING; }
 
+// What pictures overspend that nothing could make small, such as those of a turning camera, is paid
+// back for half a second's rate only: later pictures would be left out for it.
 void LimitToBuffer(vp8_rate_control* rc) {
   rc->bits_off_target = std::min(rc->bits_off_target, rc->maximum_buffer_size);
+  rc->bits_off_target = std::max(rc->bits_off_target, -rc->target_bandwidth / 2);
   rc->buffer_level = rc->bits_off_target;
 }
 

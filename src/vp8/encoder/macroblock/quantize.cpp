@@ -2,13 +2,17 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstdlib>
 
 #include "vp8/common/vp8_quant.h"
+#include "vp8/common/vp8_tables.h"
 
 namespace OrvanRTC {
 namespace {
 
-constexpr int kLargestChange = 10;  // of the quantiser index, from frame to frame
+// Of the quantiser index, from frame to frame.
+constexpr int kLargestChange = 10;
+constexpr int kCarefulChange = 2;
 
 // Zero bins grow by these 1/128 of a step, by the number of zeros before.
 constexpr int kRunBoost[16] = {0, 0, 8, 10, 12, 14, 16, 20, 24, 28, 32, 36, 40, 44, 44, 44};
@@ -87,7 +91,9 @@ void vp8_set_quantizer(vp8_comp* cpi, int q) {
     // The caller's index is that of the larger stream; this one is coded coarser.
     q = std::min(before + kLargestChange, 127);
   } else if (before != 0) {
-    q = std::clamp(q, before - kLargestChange, before + kLargestChange);
+    const int finest =
+        cpi->careful_frames > 0 ? cpi->sent_qindex - kCarefulChange : before - kLargestChange;
+    q = std::min(std::max(q, finest), before + kLargestChange);
   }
   cm.base_qindex = q;
   cm.y1_dc_delta_q = cm.y2_ac_delta_q = cm.uv_dc_delta_q = cm.uv_ac_delta_q = 0;
@@ -143,7 +149,9 @@ int vp8_zbin_boost_of(const vp8_comp* cpi, const vp8_mode_info& info) {
 
 void vp8_quantize_mby(vp8_macroblock* x) {
   Quantise(x, 0, 15);
-  if (!x->xd.mode_info_context->is_4x4) Quantise(x, 24, 24);
+  if (x->xd.mode_info_context->is_4x4) return;
+  Quantise(x, 24, 24);
+  vp8_drop_small_second_order(&x->xd.block[24]);
 }
 
 void vp8_quantize_mbuv(vp8_macroblock* x) { Quantise(x, 16, 23); }
@@ -151,6 +159,17 @@ void vp8_quantize_mbuv(vp8_macroblock* x) { Quantise(x, 16, 23); }
 void vp8_quantize_mb(vp8_macroblock* x) {
   vp8_quantize_mby(x);
   vp8_quantize_mbuv(x);
+}
+
+void vp8_drop_small_second_order(vp8_blockd* block) {
+  constexpr int kWorthItsTokens = 35;
+  if (block->dequant[0] >= kWorthItsTokens && block->dequant[1] >= kWorthItsTokens) return;
+  int sum = 0;
+  for (int i = 0; i < *block->eob; ++i) sum += std::abs(block->dqcoeff[kVp8ZigZag[i]]);
+  if (sum >= kWorthItsTokens) return;
+  std::fill_n(block->qcoeff, 16, int16_t{0});
+  std::fill_n(block->dqcoeff, 16, int16_t{0});
+  *block->eob = 0;
 }
 
 }  // namespace OrvanRTC

@@ -20,9 +20,11 @@ void vp8_update_zbin_extra(const vp8_comp* cpi, vp8_macroblock* x);
 // How much wider they are for a mode whose residual is mostly noise.
 int vp8_zbin_boost_of(const vp8_comp* cpi, const vp8_mode_info& info);
 
+// A second-order block that changes hardly any sample is left out.
 void vp8_quantize_mb(vp8_macroblock* x);
 void vp8_quantize_mby(vp8_macroblock* x);
 void vp8_quantize_mbuv(vp8_macroblock* x);
+void vp8_drop_small_second_order(vp8_blockd* block);
 
 }  // namespace OrvanRTC
 

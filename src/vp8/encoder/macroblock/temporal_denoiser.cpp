@@ -31,7 +31,7 @@ void View(yv12_buffer_config* view, const yv12_buffer_config& frame, int y_offse
 }
 
 // Where the macroblock's past is: the better of the best vector and none. `best_sse` follows.
-void Compensate(const vp8_denoiser& denoiser, vp8_macroblock* x, uint32_t* best_sse,
+void Compensate(const vp8_denoiser& denoiser, vp8_macroblock* x, bool may_move, uint32_t* best_sse,
                 uint32_t zero_mv_sse, int y_offset, int uv_offset) {
   vp8_macroblockd& xd = x->xd;
   vp8_mode_info& info = *xd.mode_info_context;
@@ -46,7 +46,7 @@ void Compensate(const vp8_denoiser& denoiser, vp8_macroblock* x, uint32_t* best_
   info.need_to_clamp_mvs = x->need_to_clamp_best_mv;
   const int64_t gain = int64_t{biased_sse} - *best_sse;
   const int64_t needed_gain = SquaredLength(x->best_mv) <= kMotionThreshold ? kSseDifference : 0;
-  if (info.ref_frame == INTRA_FRAME || gain <= needed_gain) {
+  if (!may_move || info.ref_frame == INTRA_FRAME || gain <= needed_gain) {
     info.ref_frame = x->best_zero_mv_reference_frame;
     info.mode = x->best_inter_mode = ZEROMV;
     info.mv = x->best_mv = {};
@@ -149,11 +149,14 @@ void vp8_denoiser_denoise_mb(vp8_comp* cpi, vp8_macroblock* x, uint32_t best_sse
   uint8_t* const luma = average.y_buffer + recon_y_offset;
   uint8_t* const state = denoiser.state + mb_row * denoiser.mb_cols + mb_col;
 
-  // Frames that build on an older one have no average to follow.
+  // The vectors of a frame that builds on an older one don't lead into the newest average, where
+  // only what stands still is in its place.
   const vp8_common& cm = cpi->common;
-  const bool has_past = x->best_zero_mv_reference_frame != INTRA_FRAME &&
-                        (!cm.frame_id_mode || denoiser.last_frame_id == cm.last_ref_frame_id);
-  if (has_past) Compensate(denoiser, x, &best_sse, zero_mv_sse, recon_y_offset, recon_uv_offset);
+  const bool may_move = !cm.frame_id_mode || denoiser.last_frame_id == cm.last_ref_frame_id;
+  const bool has_past = x->best_zero_mv_reference_frame != INTRA_FRAME;
+  if (has_past) {
+    Compensate(denoiser, x, may_move, &best_sse, zero_mv_sse, recon_y_offset, recon_uv_offset);
+  }
   const uint32_t motion = SquaredLength(x->best_mv);
   if (motion < parameters.increase_filter_scale * kMotionThreshold) x->increase_denoising = true;
   const uint32_t sse_limit =

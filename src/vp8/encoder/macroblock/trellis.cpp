@@ -2,14 +2,12 @@
 
 #include <cstdint>
 #include <cstdlib>
-#include <cstring>
 
+#include "vp8/encoder/macroblock/quantize.h"
 #include "vp8/encoder/stream/tokenize.h"
 
 namespace OrvanRTC {
 namespace {
-
-constexpr int kSecondOrderMinimum = 35;  // below it nothing is worth its tokens
 
 struct Cost {
   int64_t rate = 0;
@@ -137,18 +135,6 @@ void OptimizeBlock(vp8_macroblock* x, int block, int type, uint8_t* above, uint8
   *above = *left = eob > (type == 0);
 }
 
-void DropSmallSecondOrder(vp8_macroblock* x, uint8_t* above, uint8_t* left) {
-  vp8_blockd& d = x->xd.block[24];
-  if (d.dequant[0] >= kSecondOrderMinimum && d.dequant[1] >= kSecondOrderMinimum) return;
-  int sum = 0;
-  for (int i = 0; i < *d.eob; ++i) sum += std::abs(d.dqcoeff[kVp8ZigZag[i]]);
-  if (sum >= kSecondOrderMinimum) return;
-  std::memset(d.qcoeff, 0, 16 * sizeof(*d.qcoeff));
-  std::memset(d.dqcoeff, 0, 16 * sizeof(*d.dqcoeff));
-  *d.eob = 0;
-  *above = *left = 0;
-}
-
 void OptimizeLuma(vp8_macroblock* x, vp8_entropy_context* above, vp8_entropy_context* left) {
   const bool has_y2 = !x->xd.mode_info_context->is_4x4;
   for (int i = 0; i < 16; ++i) {
@@ -156,7 +142,7 @@ void OptimizeLuma(vp8_macroblock* x, vp8_entropy_context* above, vp8_entropy_con
   }
   if (!has_y2) return;
   OptimizeBlock(x, 24, 1, &above->y2, &left->y2);
-  DropSmallSecondOrder(x, &above->y2, &left->y2);
+  vp8_drop_small_second_order(&x->xd.block[24]);
 }
 
 void OptimizeChroma(vp8_macroblock* x, vp8_entropy_context* above, vp8_entropy_context* left) {

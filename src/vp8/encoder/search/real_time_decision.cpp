@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "vp8/common/vp8_near_vectors.h"
+#include "vp8/common/vp8_quant.h"
 #include "vp8/encoder/macroblock/encode_macroblock.h"
 #include "vp8/encoder/macroblock/temporal_denoiser.h"
 #include "vp8/encoder/search/candidates.h"
@@ -18,6 +19,7 @@ namespace {
 
 constexpr uint32_t kNoSse = std::numeric_limits<uint32_t>::max();
 constexpr uint32_t kOldReference = 16;  // frames
+constexpr uint32_t kChangedLight = 64;  // squared error of a mean that is off by half a level
 
 // The variance of the source against the 16x16 prediction that the mode info names.
 uint32_t IntraError(vp8_macroblock* x, uint32_t* sse) {
@@ -111,7 +113,8 @@ class InterDecision {
         candidates_(cpi, x, y_offset, uv_offset),
         predictor_(cpi, x, y_offset, mb_row, mb_col),
         mb_row_(mb_row),
-        mb_col_(mb_col) {}
+        mb_col_(mb_col),
+        intra_penalty_(5 * vp8_dc_quant(cm_.base_qindex, cm_.y1_dc_delta_q)) {}
 
   // Answers the rate.
   int Run() {
@@ -138,6 +141,9 @@ class InterDecision {
         best_info_ = info_;
         rate = result.rate;
         distortion = result.distortion;
+        if (reference != INTRA_FRAME) {
+          light_changes_ = result.sse - static_cast<uint32_t>(result.distortion) >= kChangedLight;
+        }
         vp8_reward_candidate(&cpi_, &x_, i);
       } else {
         vp8_punish_candidate(&cpi_, &x_, i);
@@ -214,6 +220,9 @@ class InterDecision {
       result->distortion = static_cast<int>(IntraError(&x_, &result->sse));
     }
     result->cost = vp8_rd_cost(&x_, result->rate, result->distortion);
+    if (!light_changes_ && result->cost < kVp8WorstCost - intra_penalty_) {
+      result->cost += intra_penalty_;
+    }
   }
 
   void SearchVector(vp8_reference_frame reference, Result* result) {
@@ -327,6 +336,10 @@ class InterDecision {
   vp8_macroblock_candidates candidates_;
   vp8_vector_predictor predictor_;
   const int mb_row_, mb_col_;
+  // The distortion leaves out the mean, which intra macroblocks code anew each time. That pays only
+  // where the light changes.
+  const int intra_penalty_;
+  bool light_changes_ = false;
 
   int zero_motion_percent_ = 100;
   int best_cost_ = kVp8WorstCost;
