@@ -11,8 +11,7 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr int32_t kPollMs = 5;
-constexpr int64_t kSubstituteMs = 250;  // for a device that has forgotten the image
+constexpr int32_t kSubstituteMs = 250;  // for a device that has forgotten the image
 constexpr int64_t kRateWindowMs = 1000;
 constexpr int64_t kSuspiciousDelayMs = 5000;
 constexpr int64_t kLargestDelayMs = 65535;
@@ -165,7 +164,7 @@ bool IncomingVideoStream::IncomingVideoStreamProcess() {
   {
     std::unique_lock<std::mutex> guard(lock_);
     if (!running_) return false;
-    int32_t retry_ms = kPollMs;
+    int32_t retry_ms = kSubstituteMs;
     frame = frames_.FrameToRender(&retry_ms);
     channel = channel_;
     if (!frame) {
@@ -285,6 +284,7 @@ int32_t IncomingVideoStream::EnableMirroring(bool enable, bool mirror_x_axis, bo
 
 int32_t IncomingVideoStream::SetExpectedRenderDelay(int32_t delay_ms) {
   std::lock_guard<std::mutex> guard(lock_);
+  changed_.notify_one();
   return frames_.SetRenderDelay(delay_ms);
 }
 

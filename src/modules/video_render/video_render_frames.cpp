@@ -99,7 +99,10 @@ int32_t VideoRenderFrames::ReleaseWaitMs(const I420VideoFrame& frame, bool has_c
   const size_t waiting = incoming_.size();
   if (stream_id_ != kLocalRenderStream && waiting <= kMostDelayedFrames) {
     const uint32_t span = incoming_.back()->Timestamp() - base_timestamp_;
-    if (span < delay_ticks_) return now_ms - base_ms_ <= kIdleMs ? kLongWaitMs : 0;
+    if (span < delay_ticks_) {
+      const int64_t idle_ms = now_ms - base_ms_;
+      return idle_ms <= kIdleMs ? static_cast<int32_t>(kIdleMs + 1 - idle_ms) + kDueMs : 0;
+    }
     if (has_candidate && span < delay_ticks_ + kLongWaitMs * kTicksPerMs) return kLongWaitMs;
   }
   const auto step = static_cast<int32_t>(frame.Timestamp() - last_timestamp_);

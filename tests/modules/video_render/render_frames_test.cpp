@@ -95,7 +95,8 @@ TEST_F(RenderFramesTest, ARenderDelayHoldsFramesBackWhileTheyCome) {
     Add(33 * i);
     EXPECT_EQ(Draw(), -1) << i;
   }
-  now_ms += 66;  // 231 ms after the last release
+  EXPECT_GT(retry_ms_, 30) << "nobody needs to ask all the time";
+  now_ms += retry_ms_;  // 201 ms after the last release
   EXPECT_EQ(Draw(), 33) << "nothing was drawn for long";
 
   // The preview has no delay.
