@@ -124,6 +124,13 @@ struct h264_coefficients_t {
   alignas(64) int16_t luma4x4[48][16];  // 0..15 luma, 16..31 U, 32..47 V, as in h264_scan8
 };
 
+// Half samples that a reference holds for as long as it is among those used last.
+constexpr int H264_HALF_SAMPLE_SETS = 2;
+struct h264_half_sample_set_t {
+  h264_frame_t* owner;
+  uint8_t* planes;
+};
+
 struct h264_t {
   h264_param_t param;
 
@@ -170,6 +177,9 @@ struct h264_t {
 
   h264_frames_t frames;
   int32_t i_max_lt_idx;  // -1: no long-term index allowed
+
+  uint8_t* half_samples;  // the block of all sets; null when each frame has its own
+  h264_half_sample_set_t half_sample_sets[H264_HALF_SAMPLE_SETS];  // used last comes first
 
   h264_frame_t* fenc;
   h264_frame_t* fdec;

@@ -118,7 +118,8 @@ struct h264_frame_t {
   int32_t i_width_lowres;
   int32_t i_lines_lowres;
   uint8_t* plane[3];
-  uint8_t* filtered[4];            // Luma: full, horizontal, vertical and centre half samples.
+  // Luma: full, horizontal, vertical and centre half samples, which may be missing (null).
+  uint8_t* filtered[4];
   uint8_t* filtered_chroma[2][4];  // the same of U and V, with 4:4:4
   // With exhaustive search: sums of the 8x8 samples at each place, and of 4x4 where such blocks are
   // searched. Strides and borders are those of luma.

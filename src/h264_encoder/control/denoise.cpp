@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <memory>
-#include <vector>
 
 namespace OrvanRTC {
 namespace {
@@ -40,19 +38,17 @@ void h264_denoise_set_strength(h264_denoise_t* denoise, double luma_spatial, dou
 }
 
 const h264_denoise_t& h264_denoise_default() {
-  static const auto denoise = [] {
-    auto made = std::make_unique<h264_denoise_t>();
-    h264_denoise_set_strength(made.get(), 12.0, 6.0, 8.0, 6.0);
-    return made;
-  }();
-  return *denoise;
+  static const struct Default : h264_denoise_t {
+    Default() { h264_denoise_set_strength(this, 12.0, 6.0, 8.0, 6.0); }
+  } denoise;
+  return denoise;
 }
 
 // The temporal pass has no picture but this one: it blends each smoothed value with the sample as
 // it came, which is still in the plane when its turn comes.
 void h264_denoise_plane(const h264_denoise_table_t& spatial, const h264_denoise_table_t& temporal,
-                        uint8_t* plane, ptrdiff_t stride, int step, int width, int height) {
-  std::vector<uint16_t> above(width);  // The previous row, smoothed.
+                        uint8_t* plane, ptrdiff_t stride, int step, int width, int height,
+                        uint16_t* above) {
   for (int y = 0; y < height; ++y, plane += stride) {
     int left = Widen(plane[0]);
     for (int x = 0; x < width; ++x) {

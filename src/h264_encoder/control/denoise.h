@@ -25,9 +25,10 @@ void h264_denoise_set_strength(h264_denoise_t* denoise, double luma_spatial, dou
 const h264_denoise_t& h264_denoise_default();
 
 // Filters a plane in place. `step` is the distance of two samples in a row: 2 for one component of
-// an interleaved plane.
+// an interleaved plane. `above` has room for a row: the previous one, smoothed.
 void h264_denoise_plane(const h264_denoise_table_t& spatial, const h264_denoise_table_t& temporal,
-                        uint8_t* plane, ptrdiff_t stride, int step, int width, int height);
+                        uint8_t* plane, ptrdiff_t stride, int step, int width, int height,
+                        uint16_t* above);
 
 }  // namespace OrvanRTC
 

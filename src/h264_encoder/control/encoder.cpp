@@ -15,6 +15,7 @@
 #include "h264_encoder/control/slice_header.h"
 #include "h264_encoder/control/zones.h"
 #include "h264_encoder/macroblock/frames.h"
+#include "h264_encoder/macroblock/half_samples.h"
 
 namespace OrvanRTC {
 namespace {
@@ -203,6 +204,8 @@ void SetUpPicture(h264_t* h) {
   fenc->b_kept_as_ref = fdec->b_kept_as_ref =
       h->i_nal_ref_idc != NAL_PRIORITY_DISPOSABLE && !only_idr;
   h264_reference_build_list(h, fdec->i_poc);
+  for (int i = 0; i < h->i_ref[0]; ++i) h264_half_samples_restore(h, h->fref[0][i]);
+  if (fdec->b_kept_as_ref) h264_half_samples_take(h, fdec);
   h264_refresh_plan(h);
 }
 
@@ -213,14 +216,15 @@ void Denoise(h264_t* h) {
   if (h->param.ext.settings.b_pre_denoise != 1 || width * height > kLargestDenoised) return;
   const h264_denoise_t& denoise = h264_denoise_default();
   h264_frame_t* fenc = h->fenc;
+  auto* const row = reinterpret_cast<uint16_t*>(h->scratch_buffer);
   h264_denoise_plane(denoise.luma_spatial, denoise.luma_temporal, fenc->plane[0], fenc->i_stride[0],
-                     1, width, height);
+                     1, width, height, row);
   const bool apart = fenc->i_plane == 3;
   for (int i = 0; i < 2; ++i) {
     h264_denoise_plane(denoise.chroma_spatial, denoise.chroma_temporal,
                        apart ? fenc->plane[1 + i] : fenc->plane[1] + i, fenc->i_stride[1],
-                       apart ? 1 : 2, width >> h->mb.chroma_h_shift,
-                       height >> h->mb.chroma_v_shift);
+                       apart ? 1 : 2, width >> h->mb.chroma_h_shift, height >> h->mb.chroma_v_shift,
+                       row);
   }
 }
 

@@ -1,5 +1,6 @@
 // Opening, changing and closing an encoder.
 #include <algorithm>
+#include <new>
 
 #include "h264_encoder/analysis/costs.h"
 #include "h264_encoder/analysis/lookahead.h"
@@ -11,6 +12,7 @@
 #include "h264_encoder/kernels/cpu_flags.h"
 #include "h264_encoder/macroblock/cabac_writer.h"
 #include "h264_encoder/macroblock/frames.h"
+#include "h264_encoder/macroblock/half_samples.h"
 #include "h264_encoder/macroblock/macroblock_cache.h"
 #include "h264_encoder/macroblock/quant_tables.h"
 #include "h264_encoder/stream/matrix_file.h"
@@ -59,7 +61,7 @@ int FillPools(h264_t* h) {
   return 0;
 }
 
-int InitAll(h264_t* h) {
+int InitAll(h264_t* h) try {
   h264_param_t& param = h->param;
   if (h264_validate_parameters(h, 1) < 0) return -1;
   if (param.psz_cqm_file && h264_cqm_parse_file(h, param.psz_cqm_file) < 0) return -1;
@@ -89,12 +91,15 @@ int InitAll(h264_t* h) {
   // A flash is told from a new scene by what comes after it.
   h->frames.i_distance = std::max(param.i_bframe + 1, param.i_scenecut_threshold && length ? 2 : 1);
   if (h264_cqm_init(h) < 0 || h264_output_init(h) < 0) return -1;
-  if (h264_macroblock_cache_allocate(h) < 0 || FillPools(h) < 0) return -1;
+  if (h264_macroblock_cache_allocate(h) < 0) return -1;
+  if (h264_half_samples_allocate(h) < 0 || FillPools(h) < 0) return -1;
   h->fdec = h264_frame_pop_unused(h, 1);
   if (!h->fdec) return -1;
   if (h264_lookahead_init(h) < 0 || h264_ratecontrol_new(h) < 0) return -1;
   if (h264_zones_init(h) < 0 || h264_passes_init(h) < 0) return -1;
   return h264_frame_dump_open(h);
+} catch (const std::bad_alloc&) {  // Zones and notes on a film are kept in containers.
+  return -1;
 }
 
 // Searches over everything need memory that others don't have.
@@ -251,6 +256,7 @@ void h264_encoder_close(h264_t* h) {
   for (auto& pool : h->frames.unused) {
     for (h264_frame_t** frame = pool; *frame; ++frame) h264_frame_delete(*frame);
   }
+  h264_half_samples_free(h);
   h264_macroblock_cache_free(h);
   aligned_free(h);
 }

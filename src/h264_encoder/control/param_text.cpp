@@ -10,6 +10,7 @@ std::string h264_param2string(const h264_param_t& p) {
   constexpr int kSampleBits = 8;
   const h264_param_analyse_t& analyse = p.analyse;
   std::ostringstream text;
+  text.exceptions(std::ios::badbit);  // without memory, rather than end early
   text << p.i_width << 'x' << p.i_height << " fps=" << p.i_fps_num << '/' << p.i_fps_den
        << " timebase=" << p.i_timebase_num << '/' << p.i_timebase_den << " bitdepth=" << kSampleBits
        << " weightp=" << std::max(analyse.i_weighted_pred, 0) << " bframes=" << p.i_bframe;

@@ -203,7 +203,7 @@ int h264_ratecontrol_slice_type(h264_t* h, int i_frame) {
   return H264_TYPE_AUTO;
 }
 
-int h264_macroblock_tree_read(h264_t* h, h264_frame_t* frame, const float* quant_offsets) {
+int h264_macroblock_tree_read(h264_t* h, h264_frame_t* frame, const float* quant_offsets) try {
   const ratecontrol_entry_t* const entry = EntryOf(h, frame->i_frame);
   const bool kept = entry && h->passes->tree_in && entry->IsReference();
   h264_adaptive_quant_frame(h, frame, quant_offsets);
@@ -214,6 +214,8 @@ int h264_macroblock_tree_read(h264_t* h, h264_frame_t* frame, const float* quant
     frame->i_inv_qscale_factor[mb] = static_cast<uint16_t>(h264_exp2fix8(offset));
   }
   return 0;
+} catch (const std::bad_alloc&) {
+  return -1;
 }
 
 const ratecontrol_entry_t* h264_pass2_entry(const h264_t* h) {
@@ -245,9 +247,9 @@ int h264_reference_build_list_optimal(h264_t* h) {
   const ratecontrol_entry_t* const entry = h264_pass2_entry(h);
   const int count = h->i_ref[0];
   if (!entry || entry->refcount.size() != static_cast<size_t>(count)) return -1;
-  std::vector<int> order(count);
+  int order[H264_REF_MAX];
   for (int i = 0; i < count; ++i) order[i] = i;
-  std::stable_sort(order.begin() + 1, order.end(),
+  std::stable_sort(order + 1, order + count,
                    [entry](int a, int b) { return entry->refcount[a] > entry->refcount[b]; });
 
   h264_frame_t* frames[H264_REF_MAX];
@@ -303,7 +305,7 @@ double h264_pass2_qscale(h264_t* h) {
   return std::clamp(q, rc->lmin, rc->lmax);
 }
 
-int h264_passes_picture(h264_t* h) {
+int h264_passes_picture(h264_t* h) try {
   if (!h->passes) return 0;
   h264_passes_t& passes = *h->passes;
   ++passes.coded;
@@ -321,6 +323,8 @@ int h264_passes_picture(h264_t* h) {
   if (!passes.tree.IsOpen() || h->fenc->i_type == H264_TYPE_B) return 0;
   const std::vector<uint8_t> offsets = h264_tree_record(h);
   return passes.tree.Write(offsets.data(), offsets.size()) ? 0 : -1;
+} catch (const std::bad_alloc&) {
+  return -1;
 }
 
 }  // namespace OrvanRTC

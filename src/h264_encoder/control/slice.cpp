@@ -8,11 +8,11 @@
 #include "h264_encoder/control/ratecontrol.h"
 #include "h264_encoder/control/sei.h"
 #include "h264_encoder/control/slice_header.h"
-#include "h264_encoder/kernels/frame_planes.h"
 #include "h264_encoder/macroblock/cabac_writer.h"
 #include "h264_encoder/macroblock/cavlc_writer.h"
 #include "h264_encoder/macroblock/encode.h"
 #include "h264_encoder/macroblock/frames.h"
+#include "h264_encoder/macroblock/half_samples.h"
 #include "h264_encoder/macroblock/macroblock_cache.h"
 #include "h264_encoder/macroblock/residual_range.h"
 #include "h264_encoder/stream/nal.h"
@@ -115,21 +115,8 @@ void FilterRow(h264_t* h, int mb_y) {
   if (IsDeblocked(h)) DeblockRow(h, mb_y);
   if (!fdec->b_kept_as_ref) return;
 
-  const bool last = mb_y == h->mb.i_mb_height - 1;
   h264_frame_expand_border(h, fdec, mb_y);
-  h264_filter_frame_t planes = {};
-  planes.planes = h264_luma_planes(h);
-  for (int i = 0; i < planes.planes; ++i) {
-    std::copy_n(i ? fdec->filtered_chroma[i - 1] : fdec->filtered, 4, planes.plane[i].filtered);
-    planes.plane[i].stride = fdec->i_stride[i];
-    planes.plane[i].width = fdec->i_width[i];
-  }
-  planes.lines = fdec->i_lines[0];
-  planes.integral = fdec->integral[0];
-  planes.integral_4x4 = fdec->integral[1] != nullptr;
-  planes.scratch = reinterpret_cast<int16_t*>(h->scratch_buffer);
-  h264_frame_filter(&h->mc, planes, mb_y, last);
-  h264_frame_expand_border_filtered(h, fdec, mb_y, last);
+  h264_half_samples_filter_row(h, fdec, mb_y);
 }
 
 void CountMacroblock(h264_t* h) {

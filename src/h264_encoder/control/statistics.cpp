@@ -192,6 +192,7 @@ std::string h264_statistics_record(const h264_t* h, const ratecontrol_entry_t* e
   }
 
   std::ostringstream line;
+  line.exceptions(std::ios::badbit);  // without memory, rather than end early
   line.imbue(std::locale::classic());
   line << std::fixed << std::setprecision(2) << "in:" << fenc.i_frame << " out:" << h->i_frame
        << " type:" << type << " dur:" << fenc.i_duration << " cpbdur:" << fenc.i_cpb_duration

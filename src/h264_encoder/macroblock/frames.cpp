@@ -76,12 +76,12 @@ int PaddingRows(const h264_frame_t& frame, int plane) {
   return frame.i_lines[plane] == frame.i_lines[0] ? PADV : PADV / 2;
 }
 
-void LayOutPlanes(h264_frame_t* frame, TableLayout* layout) {
+void LayOutPlanes(const h264_t* h, h264_frame_t* frame, TableLayout* layout) {
   for (int i = frame->i_plane - 1; i >= 0; --i) {
     const int padding = PaddingRows(*frame, i);
     const size_t size = PlaneSize(frame->i_stride[i], frame->i_lines[i] + 2 * padding);
     // Interleaved chroma has no half samples.
-    const bool half_samples = frame->b_fdec && (i == 0 || frame->i_plane == 3);
+    const bool half_samples = frame->b_fdec && (i == 0 || frame->i_plane == 3) && !h->half_samples;
     uint8_t* block;
     layout->Take(&block, half_samples ? 4 * size : size);
     if (!block) continue;
@@ -166,7 +166,7 @@ h264_frame_t* h264_frame_new(const h264_t* h, int b_fdec) {
 
   TableLayout measured(nullptr);
   LayOutTables(h, frame, &measured);
-  LayOutPlanes(frame, &measured);
+  LayOutPlanes(h, frame, &measured);
   frame->base = static_cast<uint8_t*>(h264_malloc(measured.Size()));
   if (!frame->base) {
     aligned_free(frame);
@@ -176,7 +176,7 @@ h264_frame_t* h264_frame_new(const h264_t* h, int b_fdec) {
   std::memset(frame->base, 0, measured.Size());
   TableLayout layout(frame->base);
   LayOutTables(h, frame, &layout);
-  LayOutPlanes(frame, &layout);
+  LayOutPlanes(h, frame, &layout);
 
   frame->i_poc = -1;
   frame->i_pts = -1;

@@ -14,8 +14,9 @@ constexpr int kHeight = 32;
 
 void Filter(std::vector<uint8_t>* plane, int step) {
   const h264_denoise_t& denoise = h264_denoise_default();
+  uint16_t row[kWidth];
   h264_denoise_plane(denoise.luma_spatial, denoise.luma_temporal, plane->data(), kWidth * step,
-                     step, kWidth, kHeight);
+                     step, kWidth, kHeight, row);
 }
 
 TEST(Denoise, FlatPlanesStayAsTheyAre) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <limits>
+#include <new>
 
 extern "C" {
 #include <libavcodec/avcodec.h>
@@ -35,20 +36,23 @@ struct AvDecoderContext {
 
 int avdec_open(AvDecoderContext** out) {
   av_log_set_level(AV_LOG_QUIET);  // the host's error output is not ours
-  auto* const context = new AvDecoderContext;
+  auto* const context = new (std::nothrow) AvDecoderContext;
+  *out = nullptr;
+  if (!context) return 0;
   const AVCodec* const codec = avcodec_find_decoder(AV_CODEC_ID_H264);
   context->decoder = avcodec_alloc_context3(codec);
   context->frame = av_frame_alloc();
   context->packet = av_packet_alloc();
-  *out = context;
   if (context->decoder && context->frame && context->packet) {
     context->decoder->thread_count = 1;
     context->decoder->flags |= AV_CODEC_FLAG_LOW_DELAY;
     context->decoder->max_pixels = kMaxPixels;
-    if (avcodec_open2(context->decoder, codec, nullptr) >= 0) return 1;
+    if (avcodec_open2(context->decoder, codec, nullptr) >= 0) {
+      *out = context;
+      return 1;
+    }
   }
   avdec_close(context);
-  *out = nullptr;
   return 0;
 }
 

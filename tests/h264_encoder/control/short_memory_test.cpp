@@ -1,0 +1,129 @@
+// Each request for memory is refused in its turn: an encoder doesn't open, or a picture is lost,
+// and whatever comes next works.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <new>
+#include <string>
+
+#include "h264_encoder/control/encoder.h"
+#include "h264_encoder/control/instance.h"
+#include "system_wrappers/aligned_malloc.h"
+#include "tools/h264_judge/records.h"
+#include "tools/h264_judge/trial.h"
+
+namespace {
+
+int granted = -1;  // requests until one is refused; -1: none is
+bool refused = false;
+
+void* Request(size_t alignment, size_t size) {
+  if (granted >= 0 && granted-- == 0) {
+    refused = true;
+    return nullptr;
+  }
+  alignment = std::max(alignment, alignof(std::max_align_t));
+  return std::aligned_alloc(alignment, (size + alignment) / alignment * alignment);
+}
+
+// The next one after so many.
+void RefuseAfter(int count) {
+  granted = count;
+  refused = false;
+}
+
+}  // namespace
+
+// In place of the program's own.
+void* operator new(size_t size) {
+  void* const memory = Request(1, size);
+  return memory ? memory : throw std::bad_alloc();
+}
+void* operator new(size_t size, const std::nothrow_t&) noexcept { return Request(1, size); }
+void operator delete(void* memory) noexcept { std::free(memory); }
+void operator delete(void* memory, size_t) noexcept { std::free(memory); }
+
+namespace OrvanRTC {
+
+void* AlignedMalloc(size_t size, size_t alignment) { return Request(alignment, size); }
+void* AlignedCalloc(size_t size, size_t alignment) {
+  void* const memory = Request(alignment, size);
+  return memory ? std::memset(memory, 0, size) : nullptr;
+}
+void aligned_free(void* memory) { std::free(memory); }
+
+namespace {
+
+TEST(H264ShortMemory, AnEncoderOpensOrSaysThatItDoesNot) {
+  h264enc_settings_t settings = {};
+  settings.i_usage = kH264UsageCall;
+  settings.i_ladder_width[0] = 96;
+  settings.i_ladder_height[0] = 64;
+  settings.f_max_fps = 15;
+  settings.i_qp_max = 51;
+  int attempts = 0;
+  do {
+    h264enc_t* enc = nullptr;
+    RefuseAfter(attempts++);
+    const int result = h264enc_open(&enc, &settings);
+    granted = -1;
+    ASSERT_EQ(result, refused ? -1 : 0) << attempts;
+    h264enc_close(enc);
+  } while (refused);
+  EXPECT_GT(attempts, 10);
+
+  // What a film's first pass keeps beside it.
+  const std::string notes = testing::TempDir() + "h264_short_memory_" + std::to_string(getpid());
+  h264_param_t param = PlainRecordOfB(96, 64);
+  param.rc.b_stat_write = 1;
+  param.rc.psz_stat_out = notes.c_str();
+  param.rc.psz_zones = "0,3,q=20/4,5,b=0.5,me=umh";
+  attempts = 0;
+  do {
+    RefuseAfter(attempts++);
+    h264_t* const h = h264_encoder_open(param);
+    granted = -1;
+    ASSERT_EQ(h == nullptr, refused) << attempts;
+    if (h) h264_encoder_close(h);
+  } while (refused);
+  for (const char* const suffix : {"", ".temp", ".mbtree", ".mbtree.temp"})
+    std::filesystem::remove(notes + suffix);
+}
+
+TEST(H264ShortMemory, APictureIsLostAndTheNextOneComes) {
+  for (const int usage : {kH264UsageCall, kH264UsageBroadcast}) {
+    H264Trial trial;
+    trial.usage = usage;
+    trial.width = 96;
+    trial.height = 64;
+    const DrawnClip clip("noise", trial.width, trial.height);
+    for (int attempt = 0; attempt < 12; ++attempt) {
+      h264enc_t* const enc = OpenForTrial(trial);
+      enc->enc->param.ext.settings.b_pre_denoise = 1;
+      for (int i = 0; i < 20; ++i) {
+        const DrawnPicture source = clip.Draw(i);
+        const h264enc_image_t image = ImageOf(source);
+        PassTime(70);
+        const uint8_t* data = nullptr;
+        RefuseAfter(attempt);
+        const int size = h264enc_encode(enc, image, &data);
+        granted = -1;
+        if (!refused) {
+          EXPECT_GT(size, 0) << i;
+          continue;
+        }
+        EXPECT_EQ(size, -1) << i;
+        PassTime(70);
+        EXPECT_GT(h264enc_encode(enc, image, &data), 0) << i;
+      }
+      h264enc_close(enc);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace OrvanRTC
