@@ -139,6 +139,10 @@ TEST(Vp8DecoderTest, BadFramesChangeNothing) {
     std::copy(bytes.begin(), bytes.end(), frame.begin() + position);
     return frame;
   };
+  // With enough bytes for all modes.
+  NoiseFormat largest = stream.format;
+  largest.width = largest.height = 16383;
+  largest.first_partition_size = 400000;
   const struct {
     const char* name;
     Vp8Frame frame;
@@ -148,8 +152,10 @@ TEST(Vp8DecoderTest, BadFramesChangeNothing) {
       {"start code", with(3, {0x9d, 0x01, 0x2b, 64}), VID_CODEC_UNSUP_BITSTREAM, nullptr},
       {"no width", with(6, {0, 0}), VID_CODEC_CORRUPT_FRAME, "Invalid frame width"},
       {"no height", with(8, {0, 0}), VID_CODEC_CORRUPT_FRAME, "Invalid frame height"},
-      {"6.9 GB", with(6, {0xff, 0x3f, 0xff, 0x3f}), VID_CODEC_MEM_ERROR,
+      {"6.9 GB", NoiseFrame(largest, true, 1), VID_CODEC_MEM_ERROR,
        "Failed to allocate frame buffers"},
+      {"a few bytes for 9100x9100", with(6, {0x8c, 0x23, 0x8c, 0x23}), VID_CODEC_CORRUPT_FRAME,
+       "Truncated packet"},
   };
   TestDecoder decoder;
   for (const auto& c : cases) {  // also before there is a stream
@@ -198,6 +204,7 @@ TEST(Vp8DecoderTest, MemoryMayBeShortForAWhile) {
   const std::vector<Vp8Frame> frames = stream.Bytes();
   NoiseFormat large = stream.format;
   large.width = large.height = 4000;
+  large.first_partition_size = 24000;
   TestDecoder decoder;
   ASSERT_EQ(VID_CODEC_OK, decoder.Decode(frames[0]));
 

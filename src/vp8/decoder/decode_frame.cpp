@@ -266,11 +266,15 @@ int vp8_decode_frame(vp8d_comp* pbi, const vp8_frame_tag& tag) {
   header.ReadProbabilities();
   vp8_decode_mode_mvs(pbi);
 
-  vp8_start_rows(pbi);
-  const bool damaged = pbi->row_threads && cm->log2_token_partitions > 0
-                           ? pbi->row_threads->DecodeRows()
-                           : vp8_decode_mb_rows(pbi);
-  pbi->frames[0]->corrupted = damaged || pbi->header_bool_decoder.HasOverrun();
+  // Modes that ended too early damage the picture. Where that means that nobody will see it, or
+  // build on it, it is not even built.
+  bool damaged = pbi->header_bool_decoder.HasOverrun();
+  if (!damaged || (pbi->decoded_key_frame && !cm->frame_id_mode)) {
+    vp8_start_rows(pbi);
+    damaged |= pbi->row_threads && cm->log2_token_partitions > 0 ? pbi->row_threads->DecodeRows()
+                                                                 : vp8_decode_mb_rows(pbi);
+  }
+  pbi->frames[0]->corrupted = damaged;
   if (!cm->refresh_entropy_probs) cm->fc = cm->saved_fc;
 
   if (!pbi->decoded_key_frame) {

@@ -16,7 +16,6 @@ struct Vp8DecoderContext : vid_codec_priv_t {
   bool postproc_cfg_set = false;
   vp8_decrypt_init decryptor = {};
   vid_image_t img;
-  bool decoder_init = false;  // an instance was attempted
   vp8d_comp* pbi = nullptr;
   void* user_priv = nullptr;
   vp8_fragments fragments;
@@ -126,6 +125,14 @@ vid_codec_err_t Refuse(Vp8DecoderContext* own, vid_codec_err_t code, const char*
   return code;
 }
 
+// Whether there may be a mode for every macroblock: none takes less than 3 bits on key frames, or
+// an eighth of one on others. A few bytes must not cost the memory and time of a huge picture.
+bool MayHoldModes(const vp8_frame_tag& tag, size_t bytes) {
+  const size_t macroblocks =
+      static_cast<size_t>((tag.width + 15) / 16) * static_cast<size_t>((tag.height + 15) / 16);
+  return bytes + 8 >= (tag.key_frame ? macroblocks * 3 / 8 : macroblocks / 64);
+}
+
 // Gives the decoder buffers for what comes, before anything that it holds changes.
 vid_codec_err_t PrepareBuffers(Vp8DecoderContext* own) {
   vp8d_comp* const pbi = own->pbi;
@@ -145,6 +152,9 @@ vid_codec_err_t PrepareBuffers(Vp8DecoderContext* own) {
     return VID_CODEC_OK;
   }
   if (!readable && !vp8_has_frame_buffers(cm)) return VID_CODEC_OK;
+  if (readable && tag.has_size && !MayHoldModes(tag, own->fragments.sizes[0])) {
+    return Refuse(own, VID_CODEC_CORRUPT_FRAME, "Truncated packet");
+  }
   if (!vp8_resize_decoder(pbi, tag.width, tag.height, cm->frame_id_mode && !tag.key_frame)) {
     return Refuse(own, VID_CODEC_MEM_ERROR, cm->error.detail);
   }
@@ -165,9 +175,7 @@ vid_codec_err_t DecodeFragments(Vp8DecoderContext* own, int64_t deadline) {
       Peek(fragments.ptrs[0], fragments.sizes[0], own->decryptor, frame_id_mode, &peeked);
   own->si.is_kf = peeked.key_frame;
   if (!own->pbi) {
-    if (own->decoder_init) return frame_id_mode ? VID_CODEC_NO_INSTANCE : VID_CODEC_ERROR;
     if (!peeked.key_frame || peek_result != VID_CODEC_OK) return no_instance;
-    own->decoder_init = true;
     own->pbi = vp8_create_decoder(own->cfg.threads);
     if (!own->pbi) return frame_id_mode ? VID_CODEC_NO_INSTANCE : VID_CODEC_ERROR;
     own->pbi->common.frame_id_mode = frame_id_mode;
