@@ -267,6 +267,12 @@ void vp8_setup_features(vp8_comp* cpi) {
   if (cpi->config.mode == VP8_REAL_TIME) xd.mode_lf_deltas[1] = -12;
 }
 
+double vp8_timebase_framerate(const vp8_encoder_config& config) {
+  if (config.timebase_num <= 0) return 0;
+  const double ticks = static_cast<double>(config.timebase_den) / config.timebase_num;
+  return ticks <= 180 ? ticks : 0;
+}
+
 void vp8_new_framerate(vp8_comp* cpi, double framerate) {
   vp8_rate_control& rc = cpi->rc;
   if (!(framerate >= 0.1)) framerate = 30;
@@ -372,12 +378,8 @@ vp8_comp* vp8_create_compressor(const vp8_encoder_config& config, uint32_t init_
 
   cpi->config = config;
   cpi->config.threads = 0;  // so that the change below makes them
-  double framerate = 15;
-  if (config.timebase_num > 0) {
-    const double ticks = static_cast<double>(config.timebase_den) / config.timebase_num;
-    if (ticks <= 180) framerate = ticks;
-  }
-  cpi->rc.output_framerate = framerate;
+  const double framerate = vp8_timebase_framerate(config);
+  cpi->rc.output_framerate = framerate > 0 ? framerate : 15;
   if (vp8_change_config(cpi, config, nullptr) != VID_CODEC_OK) {
     vp8_remove_compressor(&cpi);
     return nullptr;

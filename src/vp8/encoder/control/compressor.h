@@ -22,6 +22,8 @@ void vp8_remove_compressor(vp8_comp** cpi);
 vid_codec_err_t vp8_change_config(vp8_comp* cpi, const vp8_encoder_config& config,
                                   vid_codec_extra_t* extra);
 void vp8_new_framerate(vp8_comp* cpi, double framerate);
+// 0 when the time base says nothing about frames.
+double vp8_timebase_framerate(const vp8_encoder_config& config);
 // All that depends on the size.
 void vp8_alloc_compressor_data(vp8_comp* cpi);
 // Before a key frame: another coded size when the buffer says so. True: there is one.

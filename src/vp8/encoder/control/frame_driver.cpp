@@ -267,6 +267,15 @@ void MeasurePsnr(const vp8_comp* cpi, vp8_psnr* psnr) {
   }
 }
 
+// Where ticks are much shorter than frames, the frames' duration says how many there are a second.
+void FollowDuration(vp8_comp* cpi, const vp8_lookahead_entry& entry) {
+  const vp8_encoder_config& config = cpi->config;
+  const int64_t duration = entry.ts_end - entry.ts_start;
+  if (cpi->common.frame_id_mode || vp8_timebase_framerate(config) > 0 || duration <= 0) return;
+  constexpr double kTicksPerSecond = 10000000;
+  vp8_new_framerate(cpi, kTicksPerSecond / static_cast<double>(duration));
+}
+
 void CodeEntry(vp8_comp* cpi, const vp8_lookahead_entry& entry, vp8_compressed_frame* frame,
                uint8_t* dest, uint8_t* dest_end) {
   using std::chrono::steady_clock;
@@ -276,6 +285,7 @@ void CodeEntry(vp8_comp* cpi, const vp8_lookahead_entry& entry, vp8_compressed_f
   cm.frame_type = VP8_INTER_FRAME;
   cpi->frame_flags = entry.flags;
   cpi->zero_mv_percent = static_cast<int32_t>(int64_t{cpi->zero_mv_count} * 100 / cm.mb_count);
+  FollowDuration(cpi, entry);
   const bool layered = cpi->config.number_of_layers > 1;
   if (layered) {
     vp8_update_layer_contexts(cpi);

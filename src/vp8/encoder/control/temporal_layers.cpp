@@ -17,6 +17,8 @@ void SetBudgets(vp8_comp* cpi, int layer, double previous_framerate) {
   vp8_rate_control& rc = cpi->layers[layer];
   rc.framerate = LayerFramerate(cpi, layer);
   rc.target_bandwidth = int64_t{config.layer_kbps[layer]} * 1000;
+  rc.average_frame_bandwidth =
+      static_cast<int32_t>(static_cast<double>(rc.target_bandwidth) / rc.framerate);
   const auto bits = [&](int ms) {
     return ms ? ms * rc.target_bandwidth / 1000 : rc.target_bandwidth / 8;
   };
