@@ -11,6 +11,9 @@ namespace {
 constexpr int32_t kUsualFrequency = 60;  // Hz
 constexpr uint32_t kEventTimeoutMs = 300;
 constexpr int64_t kRedrawMs = 240;  // for what others have drawn into the window
+// A window that changes its size is empty until it is drawn, and will probably change again.
+constexpr int64_t kResizingMs = 300;
+constexpr uint32_t kResizingWaitMs = 2;
 constexpr uint32_t kOpaqueBlack = 0xFF000000;
 constexpr DWORD kVertexFormat = D3DFVF_XYZ | D3DFVF_DIFFUSE | D3DFVF_TEX1;
 constexpr DWORD kClipChildrenAndSiblings = 0x18;
@@ -179,7 +182,8 @@ int32_t VideoRenderDirect3D9::ResetDevice() {
 }
 
 bool VideoRenderDirect3D9::ScreenUpdateProcess() {
-  screen_update_event_->Wait(kEventTimeoutMs);
+  const bool is_resizing = TickTime::NowMs() - resized_ms_ < kResizingMs;
+  screen_update_event_->Wait(is_resizing ? kResizingWaitMs : kEventTimeoutMs);
   if (!runs_) {
     std::lock_guard<std::mutex> guard(lock_);
     CloseDevice();
@@ -192,6 +196,7 @@ bool VideoRenderDirect3D9::ScreenUpdateProcess() {
   }
   HRESULT state = device_->TestCooperativeLevel();
   if (state == S_OK && !full_screen_ && ClientSize() != drawing_size_->load()) {
+    resized_ms_ = TickTime::NowMs();
     if (ResetDevice() != 0) return true;
     state = device_->TestCooperativeLevel();
   }

@@ -80,6 +80,7 @@ class VideoRenderDirect3D9 final : public std::enable_shared_from_this<VideoRend
   const std::unique_ptr<EventWrapper> screen_update_event_;
   std::unique_ptr<ThreadWrapper> screen_update_thread_;
   std::atomic<bool> runs_{false};
+  int64_t resized_ms_ = 0;  // of the thread
   std::atomic<int32_t> rotation_{0};
   std::atomic<int32_t> overflow_mode_{1};
   std::atomic<bool> is_outdated_{true};  // the window doesn't show all that was asked for
