@@ -1,7 +1,5 @@
 #include "system_wrappers/log_message.h"
 
-#include <cstring>
-
 #include "system_wrappers/trace.h"
 
 namespace OrvanRTC {

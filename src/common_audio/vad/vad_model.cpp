@@ -1,7 +1,6 @@
 #include "common_audio/vad/vad_model.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "common_audio/signal_processing/signal_processing.h"
 

@@ -3,7 +3,6 @@
 #ifndef MODULES_VIDEO_RENDER_INCOMING_VIDEO_STREAM_H_
 #define MODULES_VIDEO_RENDER_INCOMING_VIDEO_STREAM_H_
 
-#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <memory>

@@ -1,5 +1,4 @@
 // What all filters and pins have in common.
-#include <algorithm>
 #include <utility>
 
 #include "platform/cameras/camera_machine.h"

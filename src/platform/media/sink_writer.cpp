@@ -1,5 +1,4 @@
 // Encodes 16-bit PCM as AAC into a file.
-#include <algorithm>
 #include <cstring>
 
 #include "platform/com_object.h"

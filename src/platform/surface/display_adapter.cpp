@@ -1,10 +1,8 @@
 // The simulated display adapter behind the Direct3D calls, and the hands on it.
-#include <atomic>
 #include <chrono>
 #include <cmath>
 #include <cstring>
 #include <mutex>
-#include <new>
 
 #include "platform/call_faults.h"
 #include "platform/com_object.h"

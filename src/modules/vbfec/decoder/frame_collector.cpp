@@ -1,7 +1,6 @@
 #include "modules/vbfec/decoder/frame_collector.h"
 
 #include <algorithm>
-#include <iterator>
 #include <utility>
 
 #include "modules/vbfec/encoder/packet_code.h"

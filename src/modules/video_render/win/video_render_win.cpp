@@ -1,6 +1,4 @@
 // The system's renderer as the render module sees it.
-#include <atomic>
-
 #include "modules/video_render/render_platform.h"
 #include "modules/video_render/win/direct3d9_renderer.h"
 

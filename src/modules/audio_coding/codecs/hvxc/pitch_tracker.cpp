@@ -1,6 +1,5 @@
 #include "modules/audio_coding/codecs/hvxc/pitch_tracker.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "modules/audio_coding/codecs/hvxc/frame_format.h"

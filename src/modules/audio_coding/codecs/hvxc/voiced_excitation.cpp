@@ -1,7 +1,6 @@
 #include "modules/audio_coding/codecs/hvxc/voiced_excitation.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <numbers>
 

@@ -1,6 +1,5 @@
 // Excitation, long-term and short-term synthesis of one frame.
 #include <algorithm>
-#include <type_traits>
 
 #include "modules/audio_coding/codecs/silk/constant_tables.h"
 #include "modules/audio_coding/codecs/silk/decoder.h"

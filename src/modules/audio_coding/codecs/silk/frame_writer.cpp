@@ -1,6 +1,5 @@
 #include "modules/audio_coding/codecs/silk/frame_writer.h"
 
-#include <algorithm>
 #include <cstdlib>
 
 #include "modules/audio_coding/codecs/silk/constant_tables.h"

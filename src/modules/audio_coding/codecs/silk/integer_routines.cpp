@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstdlib>
-#include <type_traits>
 
 namespace OrvanRTC {
 namespace {

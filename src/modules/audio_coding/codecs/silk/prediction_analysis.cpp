@@ -1,6 +1,5 @@
 // Finds and quantises the long-term and short-term predictors of a frame.
 #include <algorithm>
-#include <cmath>
 
 #include "modules/audio_coding/codecs/silk/constant_tables.h"
 #include "modules/audio_coding/codecs/silk/encoder_analysis.h"
