@@ -152,7 +152,7 @@ TEST(VideoCodecSettings, AProfileWithoutSenseKeepsTheDefaults) {
 }
 
 TEST(VideoCodecSettings, ACapInKilobitsIsRefused) {
-  VideoLoop loop;
+  VideoLoop loop(R"("maxBitRateSupported": 500)");
   ASSERT_EQ(loop.engine->init(), 0);
   const struct {
     int32_t bits_per_second, result;
@@ -161,6 +161,8 @@ TEST(VideoCodecSettings, ACapInKilobitsIsRefused) {
     EXPECT_EQ(loop.engine->setMaxVideoBitrate(test.bits_per_second), test.result)
         << test.bits_per_second;
   }
+  const std::string status = loop.engine->getStatusText();
+  EXPECT_NE(status.find("bpscfg 10000 "), std::string::npos) << status;
 }
 
 TEST(VideoCodecSettings, LowStreamMayBeAskedForBeforeTheFirstPacket) {

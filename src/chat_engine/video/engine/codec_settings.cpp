@@ -16,7 +16,6 @@ namespace {
 constexpr int32_t kFirstCustomIndex = 6;  // 6 and 7: VP8 and H.264 in the engine's own packets
 constexpr int32_t kMaxSide = 16383;
 constexpr int32_t kMostMacroblocks = 36864;  // of H.264's highest levels: 4096 x 2304
-constexpr int32_t kLeastMaxBitrate = 10000;  // bit/s; below it somebody means kbit/s
 constexpr int32_t kLowLoadKbps = 80;
 constexpr int64_t kLowLoadMs = 500;
 constexpr int32_t kBeginAnew = 1;  // for SetEncoderMode

@@ -45,6 +45,14 @@ int32_t ReadFrameRate() {
   return rate < 1 ? kDefault : kMostFrameRate;
 }
 
+int32_t ReadMaxBitrate() {
+  const int32_t bits_per_second = ProfileInt("maxBitRateSupported", -1);
+  if (bits_per_second < 1 || bits_per_second >= kLeastMaxBitrate) return bits_per_second;
+  kTrace.Error("%s: maxBitRateSupported %d in the profile, only bit/s from %d", kInit,
+               bits_per_second, kLeastMaxBitrate);
+  return -1;
+}
+
 // Peers can cause these lines, which would otherwise appear on the host's standard output.
 void TraceTransportText(const char* text) {
   Trace::Add(kTraceDebug, kModuleVideoEngine, kVideoEngineId, "%.*s",
@@ -97,7 +105,7 @@ int32_t VideoEngineImpl::init() {
   if (!StartModules()) return -1;
   inited_ = true;
 
-  max_bitrate_supported_ = ProfileInt("maxBitRateSupported", -1);
+  max_bitrate_supported_ = ReadMaxBitrate();
   if (max_bitrate_supported_ > 0) setMaxVideoBitrate(max_bitrate_supported_);
   setCodec(codec_index_, target_width_, target_height_);
   local_mirror_ = ProfileBool("localVideoMirroring", true);

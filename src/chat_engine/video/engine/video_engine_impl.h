@@ -51,7 +51,8 @@ struct SentStream {
 };
 
 constexpr int32_t kVideoEngineId = 0;   // there is one engine with video in a process
-constexpr int32_t kMostFrameRate = 30;  // that leaves the pre-processing
+constexpr int32_t kMostFrameRate = 30;       // that leaves the pre-processing
+constexpr int32_t kLeastMaxBitrate = 10000;  // bit/s; below it somebody means kbit/s
 
 // Any thread may call any operation. No lock is held while the host or a module is called; members
 // that several threads use are atomics, host objects or belong to a lock named beside them.
