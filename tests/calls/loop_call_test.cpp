@@ -200,6 +200,12 @@ TEST(LoopCall, SendsWhatTheProfileNamesOrTheDefault) {
 }
 
 TEST(LoopCall, KeepsItsCodecWhenAnotherIsRefused) {
+  {
+    LoopHost host(R"({"audioEngine":{"applicationMode":0}})");  // which chooses by itself
+    ASSERT_EQ(host.engine->InitAudio(&host), 0);
+    EXPECT_EQ(host.engine->setStringParameter("che.audio.codec.name", "OPUS"), 0);
+    EXPECT_EQ(host.engine->setStringParameter("che.audio.codec.name", "CN"), -1);
+  }
   LoopHost host(kLoopProfile);
   ASSERT_EQ(host.engine->InitAudio(&host), 0);
   ASSERT_EQ(host.engine->setStringParameter("che.audio.codec.name", "OPUS"), 0);

@@ -194,7 +194,7 @@ int32_t AudioFacadeImpl::setCodecByName(const char* name) {
   CodecInst codec;
   if (!name || !*name || !codec_) return -1;
   const int32_t index = FindCodec(name, &codec);
-  if (index < 0) {
+  if (index < 0 || !ChECodec::CarriesSpeech(codec)) {
     kTrace.Error("no codec '%s'", name);
     return -1;
   }
