@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 #include <system_error>
+#include <utility>
 
 namespace OrvanRTC {
 namespace {
@@ -21,15 +22,19 @@ Vp8RowThreads* Vp8RowThreads::Create(vp8d_comp* pbi, uint32_t threads) {
   threads =
       std::min({threads, static_cast<uint32_t>(pbi->common.processor_core_count), kMostThreads});
   if (threads < 2) return nullptr;
-  std::unique_ptr<Vp8RowThreads> group(new Vp8RowThreads(pbi));
+  std::unique_ptr<Vp8RowThreads> group(new (std::nothrow) Vp8RowThreads(pbi));
+  if (!group) return nullptr;
+  // Without memory or threads for more, those that there are go on.
   try {
+    group->workers_.reserve(threads);
     for (uint32_t i = 1; i < threads; ++i) {
-      Worker* const worker = group->workers_.emplace_back(std::make_unique<Worker>()).get();
+      auto worker = std::make_unique<Worker>();
       worker->thread = std::thread(
-          [owner = group.get(), worker, i] { owner->Run(worker, static_cast<int>(i)); });
+          [owner = group.get(), own = worker.get(), i] { owner->Run(own, static_cast<int>(i)); });
+      group->workers_.push_back(std::move(worker));
     }
-  } catch (const std::system_error&) {  // go on with those that there are
-    group->workers_.pop_back();
+  } catch (const std::system_error&) {
+  } catch (const std::bad_alloc&) {
   }
   group->used_workers_ = static_cast<int>(group->workers_.size());
   return group->workers_.empty() ? nullptr : group.release();

@@ -2,60 +2,16 @@
 // and whatever comes next works.
 #include <gtest/gtest.h>
 
-#include <algorithm>
-#include <cstddef>
-#include <cstdlib>
-#include <cstring>
 #include <filesystem>
-#include <new>
 #include <string>
 
 #include "h264_encoder/control/encoder.h"
 #include "h264_encoder/control/instance.h"
-#include "system_wrappers/aligned_malloc.h"
+#include "tests/short_memory.h"
 #include "tools/h264_judge/records.h"
 #include "tools/h264_judge/trial.h"
 
-namespace {
-
-int granted = -1;  // requests until one is refused; -1: none is
-bool refused = false;
-
-void* Request(size_t alignment, size_t size) {
-  if (granted >= 0 && granted-- == 0) {
-    refused = true;
-    return nullptr;
-  }
-  alignment = std::max(alignment, alignof(std::max_align_t));
-  return std::aligned_alloc(alignment, (size + alignment) / alignment * alignment);
-}
-
-// The next one after so many.
-void RefuseAfter(int count) {
-  granted = count;
-  refused = false;
-}
-
-}  // namespace
-
-// In place of the program's own.
-void* operator new(size_t size) {
-  void* const memory = Request(1, size);
-  return memory ? memory : throw std::bad_alloc();
-}
-void* operator new(size_t size, const std::nothrow_t&) noexcept { return Request(1, size); }
-void operator delete(void* memory) noexcept { std::free(memory); }
-void operator delete(void* memory, size_t) noexcept { std::free(memory); }
-
 namespace OrvanRTC {
-
-void* AlignedMalloc(size_t size, size_t alignment) { return Request(alignment, size); }
-void* AlignedCalloc(size_t size, size_t alignment) {
-  void* const memory = Request(alignment, size);
-  return memory ? std::memset(memory, 0, size) : nullptr;
-}
-void aligned_free(void* memory) { std::free(memory); }
-
 namespace {
 
 TEST(H264ShortMemory, AnEncoderOpensOrSaysThatItDoesNot) {
@@ -66,11 +22,12 @@ TEST(H264ShortMemory, AnEncoderOpensOrSaysThatItDoesNot) {
   settings.f_max_fps = 15;
   settings.i_qp_max = 51;
   int attempts = 0;
+  bool refused = true;
   do {
     h264enc_t* enc = nullptr;
-    RefuseAfter(attempts++);
+    ShortMemory::RefuseAfter(attempts++);
     const int result = h264enc_open(&enc, &settings);
-    granted = -1;
+    refused = ShortMemory::End();
     ASSERT_EQ(result, refused ? -1 : 0) << attempts;
     h264enc_close(enc);
   } while (refused);
@@ -84,9 +41,9 @@ TEST(H264ShortMemory, AnEncoderOpensOrSaysThatItDoesNot) {
   param.rc.psz_zones = "0,3,q=20/4,5,b=0.5,me=umh";
   attempts = 0;
   do {
-    RefuseAfter(attempts++);
+    ShortMemory::RefuseAfter(attempts++);
     h264_t* const h = h264_encoder_open(param);
-    granted = -1;
+    refused = ShortMemory::End();
     ASSERT_EQ(h == nullptr, refused) << attempts;
     if (h) h264_encoder_close(h);
   } while (refused);
@@ -109,10 +66,9 @@ TEST(H264ShortMemory, APictureIsLostAndTheNextOneComes) {
         const h264enc_image_t image = ImageOf(source);
         PassTime(70);
         const uint8_t* data = nullptr;
-        RefuseAfter(attempt);
+        ShortMemory::RefuseAfter(attempt);
         const int size = h264enc_encode(enc, image, &data);
-        granted = -1;
-        if (!refused) {
+        if (!ShortMemory::End()) {
           EXPECT_GT(size, 0) << i;
           continue;
         }

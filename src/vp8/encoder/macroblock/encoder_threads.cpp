@@ -103,6 +103,22 @@ bool Start(std::thread* thread, const Body& body) {
     return true;
   } catch (const std::system_error&) {
     return false;
+  } catch (const std::bad_alloc&) {
+    return false;
+  }
+}
+
+// Null without memory: one thread does it all, too.
+std::unique_ptr<vp8_encoder_threads> MakeThreads(int row_threads, int rows) {
+  try {
+    auto threads = std::make_unique<vp8_encoder_threads>();
+    threads->progress = std::make_unique<std::atomic<int32_t>[]>(static_cast<size_t>(rows));
+    for (int i = 0; i < row_threads; ++i) {
+      threads->row_threads.push_back(std::make_unique<vp8_encoder_threads::RowThread>());
+    }
+    return threads;
+  } catch (const std::bad_alloc&) {
+    return nullptr;
   }
 }
 
@@ -111,15 +127,17 @@ bool Start(std::thread* thread, const Body& body) {
 void vp8_create_encoder_threads(vp8_comp* cpi) {
   const int count = RowThreadCount(cpi);
   if (count == 0) return;
-  auto threads = std::make_unique<vp8_encoder_threads>();
-  threads->progress = std::make_unique<std::atomic<int32_t>[]>(cpi->common.mb_rows);
+  std::unique_ptr<vp8_encoder_threads> threads = MakeThreads(count, cpi->common.mb_rows);
+  if (!threads) return;
   vp8_encoder_threads* const shared = threads.get();
-  for (int i = 1; i <= count; ++i) {
-    auto row_thread = std::make_unique<vp8_encoder_threads::RowThread>();
+  int started = 0;
+  for (const auto& row_thread : threads->row_threads) {
     vp8_encoder_threads::RowThread* const own = row_thread.get();
-    if (!Start(&own->thread, [=] { RunRowThread(cpi, shared, own, i); })) break;
-    threads->row_threads.push_back(std::move(row_thread));
+    const int first_row = started + 1;
+    if (!Start(&own->thread, [=] { RunRowThread(cpi, shared, own, first_row); })) break;
+    ++started;
   }
+  threads->row_threads.resize(static_cast<size_t>(started));
   Start(&threads->filter_thread, [cpi, shared] { RunFilterThread(cpi, shared); });
   cpi->threads = threads.release();
 }

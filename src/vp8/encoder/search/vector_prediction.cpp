@@ -37,7 +37,8 @@ void vp8_vector_predictor::RankNeighbours() {
     count_ = kNeighbours;
   }
   std::iota(ranks_, ranks_ + count_, 0);
-  std::stable_sort(ranks_, ranks_ + count_, [&](int a, int b) { return sads[a] < sads[b]; });
+  std::sort(ranks_, ranks_ + count_,
+            [&](int a, int b) { return sads[a] != sads[b] ? sads[a] < sads[b] : a < b; });
 }
 
 vp8_predicted_vector vp8_vector_predictor::Predict(vp8_reference_frame reference) {
