@@ -10,10 +10,10 @@ namespace {
 
 constexpr uint32_t kOptimalBufferMs = 600;
 
+// Threads wait for each other more than they help, unless pictures are large.
 uint32_t Threads(const VideoCodec& codec, int32_t cores) {
-  const int32_t pixels = codec.width * codec.height;
-  if (pixels > 1280 * 960 && cores >= 6) return 3;
-  return pixels > 640 * 480 && cores >= 3 ? 2 : 1;
+  if (codec.width * codec.height <= 1280 * 960) return 1;
+  return cores >= 6 ? 3 : cores >= 3 ? 2 : 1;
 }
 
 }  // namespace
