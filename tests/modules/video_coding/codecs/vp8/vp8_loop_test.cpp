@@ -30,6 +30,7 @@ class VP8Loop : public testing::Test {
   }
   void Start(const VideoCodec& codec, bool custom_mode) {
     CustomCodecModeFlag = custom_mode;
+    loop_.reset();  // takes its clock along
     loop_ = std::make_unique<CallLoop>(std::make_unique<VP8EncoderImpl>(vid_codec_vp8_cx()), codec,
                                        [] { return std::make_unique<VP8DecoderImpl>(); });
   }
@@ -85,6 +86,27 @@ TEST_F(VP8Loop, TheSecondStreamShowsSmallPictures) {
   }
   ASSERT_EQ(viewer.shown.width, 160);
   EXPECT_GT(LumaPsnr(viewer.shown, half), 28);
+}
+
+// Nobody reports how much it is there, so the encoder has to know how many pictures come.
+TEST_F(VP8Loop, PlainPacketsKeepToTheRateHoweverManyPicturesComeASecond) {
+  constexpr int kKbps = 150, kSeconds = 5;
+  VideoCodec codec = Codec(320, 180);
+  codec.start_bitrate = kKbps;
+  codec.vp8.key_frame_interval = 10;
+  for (const int camera_ms : {66, 33, 17}) {
+    codec.max_frame_rate = static_cast<uint8_t>(1000 / camera_ms);
+    Start(codec, false);
+    // It begins as promised, gives half of that in the dark, and comes back.
+    for (const int picture_ms : {camera_ms, 2 * camera_ms, camera_ms}) {
+      loop_->interval_ms = picture_ms;
+      loop_->Run(1000 / picture_ms, 1000);
+      loop_->bytes = 0;
+      loop_->Run(kSeconds * 1000 / picture_ms, 1000);
+      EXPECT_NEAR(static_cast<double>(loop_->bytes * 8) / 1000 / kSeconds, kKbps, kKbps / 10)
+          << picture_ms << " of " << camera_ms;
+    }
+  }
 }
 
 TEST_F(VP8Loop, ACopiedDecoderGoesOnWithTheSamePictures) {
