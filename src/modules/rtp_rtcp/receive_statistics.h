@@ -14,7 +14,7 @@ namespace OrvanRTC {
 
 class Clock;
 
-struct RtcpStatistics {
+struct RtpReceptionReport {
   uint8_t fraction_lost = 0;  // 255 is everything
   uint32_t cumulative_lost = 0;
   uint32_t extended_highest_sequence_number = 0;
@@ -28,7 +28,7 @@ class StreamStatistics {
   virtual ~StreamStatistics() = default;
   // With reset a new report is made from what came since the last one; without, the last one is
   // repeated. False: there is none.
-  virtual bool ReportStatistics(RtcpStatistics* statistics, bool reset) = 0;
+  virtual bool ReportStatistics(RtpReceptionReport* statistics, bool reset) = 0;
   virtual void DataCounters(uint32_t* bytes, uint32_t* packets) const = 0;  // null is allowed
   virtual uint32_t ReceivedBitrate() const = 0;                             // bit/s
   virtual void Reset() = 0;

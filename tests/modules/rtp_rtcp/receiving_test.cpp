@@ -206,7 +206,7 @@ class Statistics : public testing::Test {
 
   SettableClock clock{1000000};
   std::unique_ptr<ReceiveStatistics> statistics = ReceiveStatistics::Create(&clock);
-  RtcpStatistics report;
+  RtpReceptionReport report;
 };
 
 TEST_F(Statistics, CountLossBetweenReports) {

@@ -48,7 +48,7 @@ struct AnalogAgc {
   int32_t last_error = 0;
   int32_t rate_hz = 0;
   AgcMode mode = kAgcModeUnchanged;
-  AgcConfig config;
+  AnalogAgcConfig config;
   DigitalAgc digital;
 
   AnalogAdaptation adaptation;
@@ -134,11 +134,11 @@ int32_t AnalogAgc_Init(AnalogAgc* agc, int32_t min_level, int32_t max_level, int
   agc->adaptation.Init(min_level, max_level, agc->mode != kAgcModeAdaptiveDigital);
   agc->virtual_reference = agc->adaptation.level();
   agc->initialized = kInitialized;
-  if (AnalogAgc_SetConfig(agc, AgcConfig()) != 0) return Fail(agc, kAgcUnspecifiedError);
+  if (AnalogAgc_SetConfig(agc, AnalogAgcConfig()) != 0) return Fail(agc, kAgcUnspecifiedError);
   return 0;
 }
 
-int32_t AnalogAgc_SetConfig(AnalogAgc* agc, const AgcConfig& config) {
+int32_t AnalogAgc_SetConfig(AnalogAgc* agc, const AnalogAgcConfig& config) {
   if (agc == nullptr) return -1;
   if (agc->initialized != kInitialized) return Fail(agc, kAgcUninitializedError);
   const int32_t target = config.target_level_dbfs;

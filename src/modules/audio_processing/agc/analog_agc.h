@@ -19,7 +19,7 @@ enum AgcError : int32_t {
   kAgcBadParameterError = 18004,
 };
 
-struct AgcConfig {
+struct AnalogAgcConfig {
   int32_t target_level_dbfs = 3;  // 0..31, below full scale
   int32_t compression_gain_db = 9;
   bool limiter = true;
@@ -30,7 +30,7 @@ void AnalogAgc_Free(AnalogAgc* agc);
 // Levels are those of the microphone's slider; rate_hz is 8000, 16000 or 32000.
 int32_t AnalogAgc_Init(AnalogAgc* agc, int32_t min_level, int32_t max_level, int32_t mode,
                        int32_t rate_hz);
-int32_t AnalogAgc_SetConfig(AnalogAgc* agc, const AgcConfig& config);
+int32_t AnalogAgc_SetConfig(AnalogAgc* agc, const AnalogAgcConfig& config);
 
 // All blocks have 10 or 20 ms. Above 16 kHz they are split into two bands, and `high` is needed.
 

@@ -30,7 +30,7 @@ class StreamStatisticsImpl final : public StreamStatistics {
   }
   void ProcessBitrate() { incoming_bitrate_.Process(); }
 
-  bool ReportStatistics(RtcpStatistics* statistics, bool reset) override;
+  bool ReportStatistics(RtpReceptionReport* statistics, bool reset) override;
   void DataCounters(uint32_t* bytes, uint32_t* packets) const override {
     std::lock_guard guard(lock_);
     if (bytes) *bytes = counters_.bytes;
@@ -54,7 +54,7 @@ class StreamStatisticsImpl final : public StreamStatistics {
 
  private:
   struct LastReport {
-    RtcpStatistics statistics;
+    RtpReceptionReport statistics;
     uint32_t in_order = 0;
     uint32_t retransmitted = 0;
     uint16_t highest_sequence_number = 0;
@@ -140,7 +140,7 @@ void StreamStatisticsImpl::UpdateJitter(const RTPHeader& header, uint32_t second
   counters_.jitter_q4 = static_cast<uint32_t>(jitter + ((change + 8) >> 4));
 }
 
-bool StreamStatisticsImpl::ReportStatistics(RtcpStatistics* statistics, bool reset) {
+bool StreamStatisticsImpl::ReportStatistics(RtpReceptionReport* statistics, bool reset) {
   std::lock_guard guard(lock_);
   Counters& counters = counters_;
   LastReport& last = counters.last_report;

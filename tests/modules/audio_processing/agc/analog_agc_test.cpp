@@ -230,7 +230,7 @@ TEST(DigitalAgc, CompressesSpeechToItsTarget) {
   const double power = Power(speech, 0);
   const struct {
     double speech_dbfs;
-    AgcConfig config;
+    AnalogAgcConfig config;
     double gain_db;
   } kCases[] = {
       // Quiet speech gets the whole gain, loud speech ends around the target.
