@@ -22,11 +22,12 @@ int32_t VideoEngineImpl::AudienceDelayMs() const {
 // The audience's pictures keep their buffer, so that the voice has to wait for them.
 int32_t VideoEngineImpl::SetVideoDelay(uint32_t uid, int32_t delay_ms) {
   const int32_t least_ms = AudienceDelayMs();
-  bool voice_waited = false;
+  bool changes = delay_ms < least_ms;  // a host may let the voice wait for longer
   if (const auto participant = participants_.GetParticipant(uid)) {
-    voice_waited = std::exchange(participant->voice_waits, least_ms > 0);
+    if (changes) participant->voice_waits = true;
+    if (least_ms == 0) changes = std::exchange(participant->voice_waits, false);
   }
-  if (audio_sync_ && (least_ms > 0 || voice_waited)) {
+  if (audio_sync_ && changes) {
     audio_sync_->SetMinimumPlayoutDelay(uid, std::min(least_ms, kLongestVoiceDelayMs));
   }
   return setVideoDelay(uid, std::max(delay_ms, least_ms));
