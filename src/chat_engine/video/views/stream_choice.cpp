@@ -1,5 +1,6 @@
 // Which of a remote sender's two streams is asked for, and what the drawn streams report.
 #include <algorithm>
+#include <optional>
 
 #include "chat_engine/video/engine/video_engine_impl.h"
 #include "common_video/video_packet.h"
@@ -10,6 +11,7 @@ namespace {
 
 constexpr size_t kAlwaysChoosesBelow = 4;  // users who send video
 constexpr int32_t kSmallView = 280;        // pixels of its shorter side
+constexpr int64_t kWayCheckMs = 1000;
 
 }  // namespace
 
@@ -38,6 +40,10 @@ void VideoEngineImpl::chooseStreams() {
   const std::vector<uint32_t> uids = participants_.ListActiveParticipants();
   if (!CustomCodecModeFlag || uids.empty()) return;
   if (!auto_stream_choice_ && uids.size() >= kAlwaysChoosesBelow) return;
+  if (way_is_narrow_) {
+    for (const uint32_t uid : uids) switchStream(uid, 1);
+    return;
+  }
   if (uids.size() == 1) {
     switchStream(uids.front(), 0);
     return;
@@ -54,6 +60,29 @@ void VideoEngineImpl::chooseStreams() {
       switchStream(uid, 1);
     }
   }
+}
+
+// With every packet of a picture: the way is looked at once a second.
+void VideoEngineImpl::WatchWay(int64_t now_ms) {
+  {
+    std::lock_guard guard(way_lock_);
+    if (now_ms - last_way_check_ms_ < kWayCheckMs) return;
+    last_way_check_ms_ = now_ms;
+  }
+  std::optional<int32_t> lost_percent;  // none: a single other user's pictures follow this way
+  if (participants_.ListPresentParticipants().size() > 1) {
+    for (const uint32_t uid : participants_.ListActiveParticipants()) {
+      if (participants_.GetStreamType(uid) != 0) continue;
+      const int32_t lost = unpacker_->GetUserLossPercent(uid);
+      lost_percent = std::min(lost_percent.value_or(lost), lost);
+    }
+  }
+  {
+    std::lock_guard guard(way_lock_);
+    way_.Update(lost_percent, now_ms);
+    if (way_is_narrow_.exchange(way_.IsNarrow()) == way_.IsNarrow()) return;
+  }
+  chooseStreams();
 }
 
 void VideoEngineImpl::OnFirstFrameRendered(uint32_t stream_id, int32_t width, int32_t height) {

@@ -14,6 +14,7 @@ namespace {
 constexpr int8_t kPayloadTypeVP8 = 100;
 constexpr int8_t kPayloadTypeH264 = 127;
 constexpr size_t kRedHeaderLength = 1;
+constexpr int32_t kStrongestFecLevel = 1;
 
 enum GenericHeader : uint8_t { kKeyFrame = 0x01, kFirstPacket = 0x02 };
 
@@ -74,10 +75,15 @@ int32_t RTPSenderVideo::SendOwnPackets(const Frame& frame, FramePosition positio
   BcManager& manager = *BcManager::GetInstance();
   const bool main_stream = position.stream == 0;
   FecRtpEncoder& encoder = main_stream ? main_stream_encoder_ : second_stream_encoder_;
-  const bool protect = main_stream || frame.payload_type != kPayloadTypeH264;
+  // Nobody reports on the small stream of H.264, and without its key picture nothing is seen for a
+  // second.
+  int32_t fec_level = manager.GetFecRatioLevel();
+  if (!main_stream && frame.payload_type == kPayloadTypeH264) {
+    fec_level = position.frame_type == kVideoFrameKey ? kStrongestFecLevel : 0;
+  }
   position.packet_count = encoder.Encode(frame.data, frame.capture_timestamp,
                                          static_cast<uint32_t>(position.frame_number),
-                                         protect ? manager.GetFecRatioLevel() : 0);
+                                         fec_level);
   const int32_t rate_kbps = manager.GetTotalRate();
   sender_->SetPacerRate(rate_kbps == 0 ? 256 : rate_kbps, 0, 0);
 

@@ -10,6 +10,7 @@
 #include "modules/video_coding/codecs/encoder_counters.h"
 #include "modules/video_coding/codecs/receiver_feedback_set.h"
 #include "modules/video_coding/video_codec_interface.h"
+#include "system_wrappers/tick_time.h"
 
 namespace OrvanRTC {
 
@@ -46,8 +47,19 @@ class CallEncoder : public VideoEncoder {
   }
 
  protected:
+  // Nobody would see this picture of the main stream. One every few seconds is for those who watch
+  // and never report: a key picture.
+  bool IsMainUnseen() {
+    constexpr int64_t kIntervalMs = 10000;
+    const int64_t now_ms = TickTime::NowMs();
+    if (receivers_.AllTakeSmallStream() && now_ms - last_seen_main_ms_ < kIntervalMs) return true;
+    last_seen_main_ms_ = now_ms;
+    return false;
+  }
+
   std::atomic<bool> initialised_{false};
   ReceiverFeedbackSet receivers_;
+  int64_t last_seen_main_ms_ = 0;
   EncodedImageCallback* callback_ = nullptr;
   CodecObserver* observer_ = nullptr;
   EncoderCounters counters_;

@@ -19,6 +19,7 @@ constexpr int64_t kLongestSilenceMs = 1000;
 constexpr int64_t kLongestFirstGapMs = 500;
 // Who followed for so long had no lasting trouble before.
 constexpr int64_t kSteadyMs = 8000;
+constexpr int64_t kSmallStreamBeginsMs = 1200;  // with its next key picture
 // Between the key pictures that one receiver costs the others.
 constexpr int64_t kFirstKeyIntervalMs = 1000;
 constexpr int64_t kLongestKeyIntervalMs = 4000;
@@ -55,6 +56,16 @@ void ReceiverFeedbackSet::ClearStreams() {
 bool ReceiverFeedbackSet::IsEmpty() const {
   return std::none_of(receivers_.begin(), receivers_.end(),
                       [this](const auto& entry) { return TakesPart(entry.second); });
+}
+
+bool ReceiverFeedbackSet::AllTakeSmallStream() const {
+  const int64_t now_ms = TickTime::NowMs();
+  return !receivers_.empty() &&
+         std::all_of(receivers_.begin(), receivers_.end(), [now_ms](const auto& entry) {
+           const Receiver& receiver = entry.second;
+           return receiver.takes_small && TakesSmallStream(*receiver.manager) &&
+                  now_ms - receiver.takes_small_since_ms > kSmallStreamBeginsMs;
+         });
 }
 
 template <typename Function>
@@ -100,6 +111,7 @@ void ReceiverFeedbackSet::ReadRecord(Receiver* receiver, int64_t now_ms) {
   const bool takes_small = TakesSmallStream(manager);
   if (takes_small != receiver->takes_small) {
     receiver->takes_small = takes_small;
+    receiver->takes_small_since_ms = now_ms;
     receiver->good.reset();
     // The other stream, too, begins with a key picture.
     if (TakesPart(*receiver)) own_request_ = std::max(own_request_, 2);

@@ -35,6 +35,8 @@ class ReceiverFeedbackSet {
   void RemoveStream(uint32_t uid) { receivers_.erase(uid); }
   void ClearStreams();
   bool IsEmpty() const;
+  // All of them, for long enough to have its first picture.
+  bool AllTakeSmallStream() const;
 
   // --- Settings, for every member and for the sender's own manager ---
 
@@ -106,6 +108,7 @@ class ReceiverFeedbackSet {
   struct Receiver {
     std::shared_ptr<BcManager> manager;
     bool takes_small = false;
+    int64_t takes_small_since_ms = 0;
     bool follows = false;             // confirms one picture after the other
     bool counts = false;              // follows, or reports while nobody follows
     bool has_reports = false;         // to be taken

@@ -14,6 +14,9 @@ constexpr int32_t kSmallestQuantiser = 10;
 constexpr int32_t kLargestQuantiserOfCalls = 43;
 constexpr float kSecondStreamFrameRate = 6;
 constexpr int32_t kSecondStreamSide = 288;
+// Two of them and two voices pass a way of 200 kbit/s.
+constexpr int32_t kLeastSecondKbps = 30;
+constexpr int32_t kMostSecondKbps = 50;
 constexpr int32_t kSmallestLadderSide = 80;  // of sizes that the table doesn't know
 
 struct Size {
@@ -171,7 +174,8 @@ H264StreamSettings MakeH264StreamSettings(const VideoCodec& codec, bool confirme
   result.second_share = static_cast<float>(weight / (1 + weight));
   const auto rate = static_cast<int32_t>(std::min<uint32_t>(codec.max_bitrate, INT32_MAX / 2));
   second.i_bitrate =
-      std::clamp(static_cast<int32_t>(static_cast<float>(rate) * result.second_share), 30, 100);
+      std::clamp(static_cast<int32_t>(static_cast<float>(rate) * result.second_share),
+                 kLeastSecondKbps, kMostSecondKbps);
   main.i_bitrate = std::max(rate - second.i_bitrate, 1);
   return result;
 }

@@ -66,6 +66,7 @@ int32_t VP8EncoderImpl::InitEncode(const VideoCodec* settings, int32_t cores, ui
   settings_ = copy;
   custom_mode_ = CustomCodecModeFlag;
   pts_ = 0;
+  pace_ = FramePace(settings_.max_frame_rate);
   picture_id_ = static_cast<uint16_t>(random_() & kPictureIdMask);
   references_.Reset();
   static const TemporalLayersFactory built_in;
@@ -153,8 +154,10 @@ int32_t VP8EncoderImpl::Encode(const I420VideoFrame& frame, const CodecSpecificI
   if (!custom_mode_) {
     return EncodeStandard(frame, *picture, ChooseFlags(key_frame_wanted, info, frame.Timestamp()));
   }
-  const VP8FrameControl::Decision decision =
-      control_.Decide(NowMs(), key_frame_wanted, &main_.config.rc_target_kbps);
+  main_is_unseen_ = IsMainUnseen();
+  const bool for_onlookers = !main_is_unseen_ && receivers_.AllTakeSmallStream();
+  const VP8FrameControl::Decision decision = control_.Decide(
+      NowMs(), key_frame_wanted || for_onlookers, &main_.config.rc_target_kbps);
   if (decision.total_kbps >= 0) BcManager::GetInstance()->SetTotalRate(decision.total_kbps);
   if (decision.withheld) {
     counters_.OnWithheld();
@@ -247,7 +250,9 @@ int32_t VP8EncoderImpl::EncodeSecond(const I420VideoFrame& frame, const I420Vide
 bool VP8EncoderImpl::Code(Stream* stream, const I420VideoFrame& picture, int64_t pts,
                           uint32_t flags) {
   const vid_image_t image = ImageOf(picture);
-  const uint32_t duration = kTicksPerSecond / settings_.max_frame_rate;
+  const double interval_ms =
+      custom_mode_ ? 1000.0 / settings_.max_frame_rate : pace_.OnFrame(TickTime::NowMs());
+  const auto duration = static_cast<uint32_t>(kTicksPerSecond * interval_ms / 1000);
   const int64_t start_ms = TickTime::NowMs();
   const vid_codec_err_t error =
       vid_codec_encode(&stream->context, &image, pts, duration, flags, kRealTime);
@@ -294,7 +299,9 @@ int32_t VP8EncoderImpl::DeliverMain(const I420VideoFrame& frame) {
   const int32_t number = custom_mode_ ? main_.context.extra.frame_id : next_number++;
   receivers_.ReportFrameNumber(static_cast<uint32_t>(number));
   ReportDelivery();
-  const int32_t result = Deliver(frame, key_frame, number, 0);
+  // It is encoded all the same: the small stream has its numbers and references.
+  const bool leaves = key_frame || !main_is_unseen_;
+  const int32_t result = leaves ? Deliver(frame, key_frame, number, 0) : kVcmOk;
   receivers_.NotifyFrameSent();
   return result;
 }

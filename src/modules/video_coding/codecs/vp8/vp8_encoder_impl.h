@@ -10,6 +10,7 @@
 
 #include "modules/video_coding/codecs/call_encoder.h"
 #include "modules/video_coding/codecs/vp8/frame_control.h"
+#include "modules/video_coding/codecs/vp8/frame_pace.h"
 #include "modules/video_coding/codecs/vp8/ref_picture_selector.h"
 #include "modules/video_coding/codecs/vp8/yuv_test_input.h"
 #include "vp8/common/vid_codec.h"
@@ -74,10 +75,12 @@ class VP8EncoderImpl final : public CallEncoder {
   Stream main_;
   Stream second_;
   int64_t pts_ = 0;  // of the next frame
+  FramePace pace_{1};  // counts in the standard mode
   std::vector<uint8_t> encoded_;
   I420VideoFrame second_picture_;
   bool starting_ = true;  // the very first frame of the custom mode is still to come
 
+  bool main_is_unseen_ = false;  // see IsMainUnseen
   VP8FrameControl control_{&main_.context.extra, &receivers_};  // counts in the custom codec mode
   std::unique_ptr<TemporalLayers> temporal_layers_;
   RefPictureSelector references_;  // counts in the feedback mode

@@ -44,14 +44,14 @@ TEST(H264StreamSettings, SizesAndRates) {
       {Codec(640, 360, 15, 600),
        {{640, 360}, {424, 240}, {320, 180}, {212, 120}, {168, 96}, {112, 64}, {84, 48}},
        {288, 162},
-       521,
-       79},
+       550,
+       50},
       {Codec(480, 848, 15, 540),
        {{480, 848}, {360, 640}, {240, 424}, {180, 320}, {120, 212}, {96, 168}, {64, 112}, {48, 84}},
        {164, 288},
        491,
        49},
-      {Codec(1000, 600, 15, 2000), {{1000, 600}, {700, 420}, {500, 300}}, {288, 172}, 1900, 100},
+      {Codec(1000, 600, 15, 2000), {{1000, 600}, {700, 420}, {500, 300}}, {288, 172}, 1950, 50},
       {Codec(100, 90, 15, 300), {{100, 90}}, {48, 44}, 258, 42},
       {Codec(48, 48, 15, 20), {{48, 48}}, {24, 24}, 1, 30},
   };
@@ -157,9 +157,9 @@ class AVEncoderTest : public testing::Test, public EncodedImageCallback, public 
 TEST_F(AVEncoderTest, OpensBothStreams) {
   const VideoCodec codec = Codec(640, 360, 15, 600);
   ASSERT_EQ(encoder_.InitEncode(&codec, 4, 1200), 0);
-  EXPECT_EQ(h264.TakeCalls(), "open 640x360, 258=6, 261=1, 512=521, 515=0, 782=1");
+  EXPECT_EQ(h264.TakeCalls(), "open 640x360, 258=6, 261=1, 512=550, 515=0, 782=1");
   EXPECT_EQ(h264.second_calls,
-            (std::vector<std::string>{"open 288x162", "512=39", "514=6", "1280=10", "782=1"}));
+            (std::vector<std::string>{"open 288x162", "512=25", "514=6", "1280=10", "782=1"}));
   const h264enc_settings_t& main = h264.opened[0];
   EXPECT_EQ(main.i_usage, kH264UsageCall);
   EXPECT_EQ(main.i_preference, kH264PreferBoth);
@@ -372,7 +372,7 @@ TEST_F(AVEncoderTest, ReopensForAnotherSizeOfTheLadder) {
   h264.answers[kH264QueryResolutionSuggestion] = 2;
   EXPECT_TRUE(Send().ends_with(" 6")) << "numbers go on";
   EXPECT_EQ(h264.TakeCalls(),
-            "open 424x240, 1027=311, 1028=322, 1024=5, 1026=33, 1025=44, 258=6, 261=1, 512=521, "
+            "open 424x240, 1027=311, 1028=322, 1024=5, 1026=33, 1025=44, 258=6, 261=1, 512=550, "
             "515=0, 782=1, 258=1, confirmed 4 5, 260=1, 512=128, 262=0, encode");
   EXPECT_EQ(h264.opened.back().i_carried_word, 55);
   EXPECT_EQ(h264.opened.back().f_max_fps, 10);
@@ -431,7 +431,7 @@ TEST_F(AVEncoderTest, SecondStream) {
   EXPECT_EQ(Send(), "key 0+key 0");
   EXPECT_EQ(image_.encoded_width, 288u);
   EXPECT_EQ(image_.encoded_height, 162u);
-  EXPECT_EQ(h264.second_calls, (std::vector<std::string>{"512=39", "encode"}));
+  EXPECT_EQ(h264.second_calls, (std::vector<std::string>{"512=25", "encode"}));
 
   // A picture that has none.
   const VideoCodec narrow = Codec(640, 2, 15, 600);

@@ -108,7 +108,7 @@ TEST_F(VP8EncoderImplTest, OpensTheEncodersForEachMode) {
   ASSERT_EQ(encoder_.InitEncode(&codec, 4, 1200), kVcmOk);
   EXPECT_EQ(vp8.TakeCalls(), "17=1, 13=-4, 18=0, 15=1, 26=900");
   ASSERT_EQ(vp8.opened.size(), 2u);
-  EXPECT_EQ(vp8.opened[0].g_threads, 2u);
+  EXPECT_EQ(vp8.opened[0].g_threads, 1u);
   EXPECT_EQ(vp8.opened[0].kf_max_dist, 10u);
   EXPECT_EQ(vp8.opened[0].rc_target_kbps, 200u);
   EXPECT_EQ(vp8.opened[1].g_w, 640u);
@@ -233,14 +233,22 @@ TEST_F(VP8EncoderImplTest, ConfirmationsAndReportsRunTheCall) {
 TEST_F(VP8EncoderImplTest, TheNewestSixteenConfirmationsCount) {
   Start();
   Connect();
-  vp8.coding = [](vid_codec_extra_t&) { return VID_CODEC_OK; };
+  int32_t number = 20;  // as if all before it had left
+  vp8.coding = [&number](vid_codec_extra_t& record) {
+    record.frame_id = number++;
+    return VID_CODEC_OK;
+  };
+  EXPECT_EQ(Send(), "delta 20");
+  vp8.TakeCalls();
   receiver_.Report(1, std::string(20, '1'));
   now_ms += 2000;
-  EXPECT_EQ(Send(), "delta 2");  // the first period of reports begins
+  number = 30;
+  EXPECT_EQ(Send(), "delta 30");  // the first period of reports begins
   EXPECT_EQ(vp8.TakeCalls(), "640x360 at 200 confirmed 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 20");
   receiver_.Report(21, std::string(10, '1'));
   now_ms += 2000;
-  EXPECT_EQ(Send(), "delta 3");
+  number = 62;
+  EXPECT_EQ(Send(), "delta 62");
   vp8.TakeCalls();
   // From now on there is a frame every 83 ms at most.
   receiver_.Report(31, std::string(10, '1'));
@@ -248,7 +256,7 @@ TEST_F(VP8EncoderImplTest, TheNewestSixteenConfirmationsCount) {
   receiver_.Report(41, std::string(20, '1'));
   EXPECT_EQ(Send(1), "-1");
   receiver_.Report(61, "11");
-  EXPECT_EQ(Send(100), "delta 4");
+  EXPECT_EQ(Send(100), "delta 63");
   EXPECT_EQ(vp8.TakeCalls(),
             "640x360 at 200 confirmed 45 46 47 48 49 50 51 52 53 54 55 56 57 58 61 62");
 }
