@@ -24,7 +24,6 @@ void AudioLevel::ComputeLevel(const AudioFrame& frame) {
   largest_ = std::max(largest_, largest);
   if (blocks_++ < kBlocksPerUpdate) return;
   blocks_ = 0;
-  full_range_ = largest_;
   int position = largest_ / 1000;
   if (position == 0 && largest_ > 250) position = 1;
   level_ = kLevels[position];
@@ -36,14 +35,9 @@ int32_t AudioLevel::Level() const {
   return level_;
 }
 
-int32_t AudioLevel::LevelFullRange() const {
-  std::lock_guard<std::mutex> guard(lock_);
-  return full_range_;
-}
-
 void AudioLevel::Clear() {
   std::lock_guard<std::mutex> guard(lock_);
-  largest_ = blocks_ = full_range_ = 0;
+  largest_ = blocks_ = 0;
   level_ = 0;
 }
 

@@ -1,4 +1,4 @@
-// A level meter for sound: 0 to 9, and the full-range peak.
+// A level meter for sound, from 0 to 9.
 #ifndef COMMON_AUDIO_AUDIO_LEVEL_H_
 #define COMMON_AUDIO_AUDIO_LEVEL_H_
 
@@ -13,8 +13,7 @@ class AudioFrame;
 class AudioLevel {
  public:
   void ComputeLevel(const AudioFrame& frame);
-  int32_t Level() const;           // 0..9, renewed every 11 blocks
-  int32_t LevelFullRange() const;  // largest absolute sample
+  int32_t Level() const;  // renewed every 11 blocks
   void Clear();
 
  private:
@@ -22,7 +21,6 @@ class AudioLevel {
   int16_t largest_ = 0;  // since the last update
   int16_t blocks_ = 0;
   int8_t level_ = 0;
-  int16_t full_range_ = 0;
 };
 
 }  // namespace OrvanRTC

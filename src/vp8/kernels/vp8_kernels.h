@@ -100,6 +100,7 @@ struct vp8_kernel_table {
 
   // From here on the encoder's.
   vp8_sad_fn sad16x16, sad16x8, sad8x16, sad8x8, sad4x4;
+  // x3 and x8 for the exhaustive search of the slowest mode, which no setting chooses.
   vp8_sad_x3_fn sad16x16x3, sad16x8x3, sad8x16x3, sad8x8x3, sad4x4x3;
   vp8_sad_x8_fn sad16x16x8, sad16x8x8, sad8x16x8, sad8x8x8, sad4x4x8;
   vp8_sad_x4d_fn sad16x16x4d, sad16x8x4d, sad8x16x4d, sad8x8x4d, sad4x4x4d;
