@@ -8,7 +8,6 @@
 
 #include <atomic>
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <span>
@@ -17,6 +16,7 @@
 
 #include "chat_engine/video/engine/frame_provider.h"
 #include "chat_engine/video/engine/video_packer.h"
+#include "chat_engine/video/host/receiver_counts.h"
 #include "chat_engine/video/host/video_registrations.h"
 #include "chat_engine/video/receiving/video_unpacker.h"
 #include "chat_engine/video/sources/input_manager.h"
@@ -50,7 +50,7 @@ struct SentStream {
   std::atomic<int32_t> packets{0};
 };
 
-constexpr int32_t kVideoEngineId = 0;   // there is one engine with video in a process
+constexpr int32_t kVideoEngineId = 0;        // there is one engine with video in a process
 constexpr int32_t kMostFrameRate = 30;       // that leaves the pre-processing
 constexpr int32_t kLeastMaxBitrate = 10000;  // bit/s; below it somebody means kbit/s
 
@@ -239,7 +239,6 @@ class VideoEngineImpl final : public VideoEngineControl,
   int32_t ReceivePacket(uint32_t uid, const VideoPacketInfo& packet);
   int32_t ReceiveMessage(uint32_t uid, std::span<const uint8_t> message);
   int32_t FollowCodec(uint32_t uid, const VideoPacketInfo& packet);  // 0: the packet is of use
-  void CountReceivedPacket(uint32_t uid, const VideoPacketInfo& packet);
   int32_t AudienceDelayMs() const;  // that pictures and voice have at least
   void SetRemoteRotation(uint32_t uid, uint8_t quarter_turns);
   bool ShowToHost(uint32_t uid, I420VideoFrame& frame);  // false: the host does not want it seen
@@ -408,8 +407,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   // Statistics for the host.
   std::atomic<int32_t> qos_log_period_{0};  // reports from one log line to the next; 0: none
   std::atomic<uint32_t> qos_log_counter_{0};
-  std::mutex statistics_lock_;                                 // taken alone
-  std::map<uint32_t, VideoReceiverStats> receive_statistics_;  // by uid
+  ReceiverCounts receiver_counts_;
 };
 
 }  // namespace OrvanRTC

@@ -57,18 +57,7 @@ int32_t VideoEngineImpl::TakeStatistics(bool report) {
     sent.largest_interval_ms = encoder.largest_interval_ms;
   }
 
-  std::vector<VideoReceiverStats> received;
-  {
-    std::lock_guard<std::mutex> guard(statistics_lock_);
-    for (auto& [uid, statistics] : receive_statistics_) {
-      statistics.uid = static_cast<int32_t>(uid);
-      statistics.report_interval_ms = sent.report_interval_ms;
-      received.push_back(statistics);
-      const int32_t last_render_time_ms = statistics.last_render_time_ms;
-      statistics = {};
-      statistics.last_render_time_ms = last_render_time_ms;
-    }
-  }
+  const std::vector<VideoReceiverStats> received = receiver_counts_.Take(sent.report_interval_ms);
   if (!report) return result;
   transport_.Tell([&](HostVideoTransport& host) {
     host.OnStatistics(&sent, received.empty() ? nullptr : received.data(),

@@ -1,10 +1,7 @@
 // Where the host's packets and messages enter the video engine, and where they go from there.
-#include <algorithm>
-
 #include "chat_engine/video/engine/video_engine_impl.h"
 #include "common_video/video_packet.h"
 #include "common_video/video_stats.h"
-#include "system_wrappers/clock.h"
 #include "system_wrappers/tick_time.h"
 
 namespace OrvanRTC {
@@ -51,7 +48,7 @@ int32_t VideoEngineImpl::ReceivePacket(uint32_t uid, const VideoPacketInfo& pack
                    "orvan::media::VideoEngine::receiveNetPacket", uid);
     return -1;
   }
-  CountReceivedPacket(uid, packet);
+  receiver_counts_.OnPacket(uid, packet, unpacker_->GetUserLossPercent(uid));
 
   if (custom_mode) {
     const int32_t result = FollowCodec(uid, packet);
@@ -116,23 +113,6 @@ int32_t VideoEngineImpl::FollowCodec(uint32_t uid, const VideoPacketInfo& packet
   trace_.Info("uid (%u) sends another codec: %d", uid, codec_class);
   RemoveUsers({&uid, 1});
   return 0;
-}
-
-void VideoEngineImpl::CountReceivedPacket(uint32_t uid, const VideoPacketInfo& packet) {
-  const int32_t loss_percent = unpacker_->GetUserLossPercent(uid);
-  std::lock_guard<std::mutex> guard(statistics_lock_);
-  const auto [entry, added] = receive_statistics_.try_emplace(uid);
-  VideoReceiverStats& statistics = entry->second;
-  if (added) {
-    statistics = {};
-    // The first picture's interval counts from here.
-    statistics.last_render_time_ms = static_cast<int32_t>(Clock::SystemClock()->NowMs());
-  }
-  statistics.uid = static_cast<int32_t>(uid);
-  statistics.bytes += packet.length;
-  statistics.packets += 1;
-  statistics.largest_loss_percent = std::max(statistics.largest_loss_percent, loss_percent);
-  statistics.low_stream = packet.stream != 0;
 }
 
 int32_t VideoEngineImpl::ReceiveMessage(uint32_t uid, std::span<const uint8_t> message) {

@@ -222,11 +222,7 @@ void VideoEngineImpl::OnBackChannelManager(uint32_t uid,
 int32_t VideoEngineImpl::RequestKeyFrame(uint32_t uid) { return requestRemoteKeyFrame(uid); }
 
 void VideoEngineImpl::OnFrameDecoded(uint32_t uid, bool succeeded, int32_t decode_ms) {
-  std::lock_guard<std::mutex> guard(statistics_lock_);
-  const auto statistics = receive_statistics_.find(uid);
-  if (statistics == receive_statistics_.end()) return;
-  if (!succeeded) ++statistics->second.decode_failures;
-  statistics->second.decode_sum += decode_ms;
+  receiver_counts_.OnDecoded(uid, succeeded, decode_ms);
 }
 
 bool VideoEngineImpl::ShowToHost(uint32_t uid, I420VideoFrame& frame) {
@@ -241,11 +237,7 @@ int32_t VideoEngineImpl::FrameToRender(uint32_t uid, I420VideoFrame& frame) {
   const int32_t width = frame.Width();
   const int32_t height = frame.Height();
   trace_.Stream("%s(timestamp:%u)", "orvan::media::VideoEngine::FrameToRender", frame.Timestamp());
-  {
-    std::lock_guard<std::mutex> guard(statistics_lock_);
-    const auto statistics = receive_statistics_.find(uid);
-    if (statistics != receive_statistics_.end()) ++statistics->second.decoded_frames;
-  }
+  receiver_counts_.OnPicture(uid);
   bool first_frame = false;
   if (const auto participant = participants_.GetParticipant(uid)) {
     first_frame = !std::exchange(participant->first_frame_decoded, true);
@@ -256,6 +248,7 @@ int32_t VideoEngineImpl::FrameToRender(uint32_t uid, I420VideoFrame& frame) {
   }
   VideoStatsCountDecoderOutput(uid);
 
+  frame.SetRenderQueueTimeMs(TickTime::NowMs());  // until it is drawn counts as its delay
   std::vector<uint32_t> csrcs = unpacker_->CopyCsrcs();
   if (csrcs.empty()) csrcs.push_back(unpacker_->RemoteSsrc());
   remote_frames_.DeliverFrame(frame, static_cast<int32_t>(uid), csrcs);

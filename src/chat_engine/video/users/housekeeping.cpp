@@ -104,8 +104,7 @@ void VideoEngineImpl::RemoveUsers(std::span<const uint32_t> uids) {
                    "orvan::media::VideoEngine::stopRemoteVideo");
   }
   for (const uint32_t uid : uids) sync_.RemoveSyncUser(uid);
-  std::lock_guard<std::mutex> guard(statistics_lock_);
-  for (const uint32_t uid : uids) receive_statistics_.erase(uid);
+  receiver_counts_.Remove(uids);
 }
 
 }  // namespace OrvanRTC

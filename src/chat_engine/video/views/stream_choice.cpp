@@ -4,7 +4,6 @@
 
 #include "chat_engine/video/engine/video_engine_impl.h"
 #include "common_video/video_packet.h"
-#include "system_wrappers/clock.h"
 
 namespace OrvanRTC {
 namespace {
@@ -102,28 +101,11 @@ void VideoEngineImpl::OnFirstFrameRendered(uint32_t stream_id, int32_t width, in
 
 void VideoEngineImpl::OnFrameDelay(uint32_t stream_id, int32_t width, int32_t height,
                                    int32_t delay_ms) {
-  const auto now_ms = static_cast<uint32_t>(Clock::SystemClock()->NowMs());
-  std::lock_guard<std::mutex> guard(statistics_lock_);
-  const auto found = receive_statistics_.find(stream_id);
-  if (found == receive_statistics_.end()) return;
-  VideoReceiverStats& statistics = found->second;
-  if (statistics.last_render_time_ms != 0) {
-    const auto interval_ms =
-        static_cast<int32_t>(now_ms - static_cast<uint32_t>(statistics.last_render_time_ms));
-    statistics.largest_render_interval_ms =
-        std::max(statistics.largest_render_interval_ms, interval_ms);
-  }
-  statistics.last_render_time_ms = static_cast<int32_t>(now_ms);
-  statistics.render_width = width;
-  statistics.render_height = height;
-  ++statistics.rendered_frames;
-  statistics.largest_render_delay_ms = std::max(statistics.largest_render_delay_ms, delay_ms);
+  receiver_counts_.OnDrawn(stream_id, width, height, delay_ms);
 }
 
 void VideoEngineImpl::OnIncomingFrame(uint32_t stream_id) {
-  std::lock_guard<std::mutex> guard(statistics_lock_);
-  const auto found = receive_statistics_.find(stream_id);
-  if (found != receive_statistics_.end()) ++found->second.render_notices;
+  receiver_counts_.OnPictureForWindow(stream_id);
 }
 
 void VideoEngineImpl::OnViewSizeChanged(uint32_t uid, int32_t width, int32_t height) {
