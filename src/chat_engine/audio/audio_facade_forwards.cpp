@@ -102,9 +102,7 @@ int32_t AudioFacadeImpl::startDebugRecording(const char* file) {
 }
 
 int32_t AudioFacadeImpl::stopDebugRecording() {
-  if (!processing_) return -1;
-  processing_->StopDebugRecording();
-  return 0;
+  return processing_ ? processing_->StopDebugRecording() : -1;
 }
 
 int32_t AudioFacadeImpl::StartRecording(int32_t (ChEAudioProcessing::*start)(const char*),

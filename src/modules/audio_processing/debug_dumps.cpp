@@ -26,9 +26,12 @@ bool OpenDebugDump(DebugDump dump) {
   return files[index] != nullptr;
 }
 
-void CloseDebugDump(DebugDump dump) {
+bool CloseDebugDump(DebugDump dump) {
   std::lock_guard guard(lock);
-  files[static_cast<int>(dump)].reset();
+  std::FILE* const file = files[static_cast<int>(dump)].release();
+  if (file == nullptr) return true;
+  const bool all_written = std::ferror(file) == 0;
+  return std::fclose(file) == 0 && all_written;
 }
 
 void WriteDebugDump(DebugDump dump, const int16_t* values, size_t count) {

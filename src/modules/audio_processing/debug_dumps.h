@@ -17,8 +17,8 @@ enum class DebugDump {
 
 // Safe from any thread.
 bool OpenDebugDump(DebugDump dump);   // closes an open one; an existing file starts anew
-void CloseDebugDump(DebugDump dump);  // nothing when it is closed
-void WriteDebugDump(DebugDump dump, const int16_t* values, size_t count);  // likewise
+bool CloseDebugDump(DebugDump dump);  // false when the file is not whole
+void WriteDebugDump(DebugDump dump, const int16_t* values, size_t count);
 
 }  // namespace OrvanRTC
 
