@@ -114,7 +114,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   int32_t receiveNetMessage(uint32_t uid, const uint8_t* data, uint32_t length) override;
   int32_t checkRemoteUsers() override;
   int32_t requestRemoteKeyFrame(uint32_t uid) override;
-  int32_t setVideoDelay(uint32_t uid, int32_t delay_ms) override;
+  int32_t setVideoDelay(uint32_t uid, int32_t delay_ms) override;  // at once; the host's
   int32_t stopRemoteVideo(uint32_t uid) override;
   int32_t OnReceivePayload(uint32_t uid, std::span<const uint8_t> payload,
                            const ReceivedRtpHeader& header, int32_t flags) override;
@@ -127,6 +127,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   int32_t ReceiveStatistics(uint32_t, uint32_t) override { return 0; }
   void OnDecoderTiming(int32_t, int32_t, int32_t, int32_t, int32_t, int32_t, int32_t) override {}
   void OnFrameDecoded(uint32_t uid, bool succeeded, int32_t decode_ms) override;
+  // For lip sync, which leaves an audience its buffer.
   int32_t GetVideoDelay(uint32_t uid) override;
   int32_t SetVideoDelay(uint32_t uid, int32_t delay_ms) override;
   std::vector<uint32_t> ListUsers() override;
@@ -231,6 +232,8 @@ class VideoEngineImpl final : public VideoEngineControl,
   // Tells all decode threads first, then waits, and removes the users everywhere.
   void RemoveUsers(std::span<const uint32_t> uids);
   void StopUsers(std::span<const uint32_t> uids);  // and what is drawn of them
+  // Takes notice of the user first: with a new one the encoder begins anew, and another stream of
+  // the user, if it is not -1, resets the decoder.
   std::shared_ptr<VideoCodingModule> GetCodingModule(uint32_t uid, bool create, int32_t stream_type,
                                                      int32_t codec_class);
   std::shared_ptr<VideoCodingModule> CreateDecoding(uint32_t uid, int32_t codec_class);
