@@ -180,6 +180,7 @@ struct h264_t {
 
   uint8_t* half_samples;  // the block of all sets; null when each frame has its own
   h264_half_sample_set_t half_sample_sets[H264_HALF_SAMPLE_SETS];  // used last comes first
+  uint8_t* unused_samples[H264_REF_MAX + 3];  // of references that let go of them, up to null
 
   h264_frame_t* fenc;
   h264_frame_t* fdec;

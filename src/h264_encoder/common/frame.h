@@ -79,7 +79,8 @@ struct h264_picture_t {
 };
 
 struct h264_frame_t {
-  uint8_t* base;  // The one block that holds all planes and tables of this frame.
+  uint8_t* base;     // The one block that holds all tables of this frame, and its planes unless
+  uint8_t* samples;  // they have one of their own, which may be missing.
 
   int32_t i_poc;
   int32_t i_type;

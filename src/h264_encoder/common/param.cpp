@@ -102,7 +102,7 @@ int h264_max_references(const h264_param_t& param, int list) {
 
 void* h264_malloc(size_t size) {
   constexpr size_t kHugePage = 2 << 20;
-  if (size < kHugePage) return AlignedMalloc(size, 64);
+  if (size < 2 * kHugePage) return AlignedMalloc(size, 64);  // Half of it could be left over.
   // In small pages, the first use of a fresh frame takes longer than the coding of a picture.
   auto* const memory = static_cast<uint8_t*>(AlignedMalloc(size, kHugePage));
   if (!memory) return nullptr;

@@ -127,7 +127,8 @@ void DecideType(h264_t* h) {
   DecideSkip(h);
   h264_ack_process(h);
   if (Usage(h, kH264UsageCall) && !h264_is_intra_type(fenc->i_type) &&
-      !AnyReference(h, [](const h264_frame_t& ref) { return ref.b_acknowledged == 1; })) {
+      !AnyReference(
+          h, [](const h264_frame_t& ref) { return ref.b_acknowledged == 1 && !ref.b_corrupt; })) {
     MakeKeyPicture(fenc, H264_TYPE_I);
   }
   if (!h264_is_intra_type(fenc->i_type) &&

@@ -48,7 +48,8 @@ void SelectMetrics(h264_t* h) {
       h->mb.chroma_v_shift ? h->pixf.intra_mbcmp_x3_8x8c : h->pixf.intra_mbcmp_x3_8x16c;
 }
 
-// All that coding will ever need: the first use of fresh memory can take longer than a picture.
+// All that coding will need: the first use of fresh memory can take longer than a picture. Only
+// where confirmations take long, more references keep their samples.
 int FillPools(h264_t* h) {
   const int counts[2] = {2, h->sps.i_num_ref_frames + 1};
   for (int b_fdec = 0; b_fdec < 2; ++b_fdec) {
@@ -57,6 +58,10 @@ int FillPools(h264_t* h) {
       if (!frame) return -1;
       h->frames.unused[b_fdec][i] = frame;
     }
+  }
+  constexpr int kUsedInCalls = 6;
+  for (int i = 0; h->half_samples && i < kUsedInCalls; ++i) {
+    if (h264_frame_add_samples(h, h->frames.unused[1][0]) < 0) return -1;
   }
   return 0;
 }
@@ -256,6 +261,7 @@ void h264_encoder_close(h264_t* h) {
   for (auto& pool : h->frames.unused) {
     for (h264_frame_t** frame = pool; *frame; ++frame) h264_frame_delete(*frame);
   }
+  for (uint8_t** samples = h->unused_samples; *samples; ++samples) aligned_free(*samples);
   h264_half_samples_free(h);
   h264_macroblock_cache_free(h);
   aligned_free(h);

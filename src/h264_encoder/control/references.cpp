@@ -38,34 +38,61 @@ void Release(h264_t* h, h264_frame_t** entry) {
 // The decoder does the same when it has read the picture.
 void ExecuteMmco(h264_t* h) {
   h264_frame_t** const set = h->frames.reference;
-  const auto release_first = [h, set](auto matches) {
-    for (h264_frame_t** entry = set; *entry; ++entry) {
-      if (matches(*entry)) return Release(h, entry);
-    }
+  const auto find = [set](auto matches) {
+    h264_frame_t** entry = set;
+    while (*entry && !matches(**entry)) ++entry;
+    return *entry ? entry : nullptr;
   };
+  const auto find_short_term = [&find](int frame_num) {
+    return find([frame_num](const h264_frame_t& frame) {
+      return !frame.b_long_term && frame.i_frame_num == frame_num;
+    });
+  };
+  const auto release_long_term = [&](int index) {
+    h264_frame_t** const entry = find([index](const h264_frame_t& frame) {
+      return frame.b_long_term && frame.i_long_term_idx == index;
+    });
+    if (entry) Release(h, entry);
+  };
+  bool all = false;
   for (int i = 0; i < h->sh.i_mmco_command_count; ++i) {
     const h264_mmco_t& mmco = h->sh.mmco[i];
-    if (mmco.i_op == MMCO_UNMARK_SHORT_TERM) {
-      release_first([&mmco](const h264_frame_t* frame) {
-        return !frame->b_long_term && frame->i_frame_num == mmco.i_frame_num;
-      });
-    } else if (mmco.i_op == MMCO_MAX_LONG_TERM_IDX) {
-      h->i_max_lt_idx = mmco.i_max_long_term_idx_plus1 - 1;
-      for (h264_frame_t** entry = set; *entry;) {
-        if ((*entry)->b_long_term && (*entry)->i_long_term_idx > h->i_max_lt_idx) {
-          Release(h, entry);
-        } else {
-          ++entry;
+    switch (mmco.i_op) {
+      case MMCO_UNMARK_SHORT_TERM:
+        if (h264_frame_t** const entry = find_short_term(mmco.i_frame_num)) Release(h, entry);
+        break;
+      case MMCO_UNMARK_LONG_TERM:
+        release_long_term(mmco.i_long_term_idx);
+        break;
+      case MMCO_SHORT_TO_LONG_TERM:
+        release_long_term(mmco.i_long_term_idx);
+        if (h264_frame_t** const entry = find_short_term(mmco.i_frame_num)) {
+          h264_frame_t* const frame = Remove(entry);
+          frame->b_long_term = 1;
+          frame->i_long_term_idx = mmco.i_long_term_idx;
+          h264_frame_push(set, frame);
         }
-      }
-    } else {
-      release_first([&mmco](const h264_frame_t* frame) {
-        return frame->b_long_term && frame->i_long_term_idx == mmco.i_long_term_idx;
-      });
-      h->fdec->b_long_term = 1;
-      h->fdec->i_long_term_idx = mmco.i_long_term_idx;
+        break;
+      case MMCO_MAX_LONG_TERM_IDX:
+        h->i_max_lt_idx = mmco.i_max_long_term_idx_plus1 - 1;
+        while (h264_frame_t** const entry = find([h](const h264_frame_t& frame) {
+                 return frame.b_long_term && frame.i_long_term_idx > h->i_max_lt_idx;
+               })) {
+          Release(h, entry);
+        }
+        break;
+      case MMCO_UNMARK_ALL:
+        while (set[0]) Release(h, set);
+        all = true;
+        break;
+      case MMCO_MARK_CURRENT_LONG_TERM:
+        release_long_term(mmco.i_long_term_idx);
+        h->fdec->b_long_term = 1;
+        h->fdec->i_long_term_idx = mmco.i_long_term_idx;
+        break;
     }
   }
+  if (all) h->fdec->i_frame_num = h->fdec->i_poc = 0;
 }
 
 // Puts the picture among the references, as the plan in its slice header says.
@@ -315,6 +342,26 @@ int TakeAcknowledgements(h264_t* h) {
   return shortest == INT_MAX ? 0 : shortest;
 }
 
+// The nearest pictures that the far end has make all before them useless. Two stay, as one may be
+// taken from the list before its elders, and a long-term one, which outlasts the others.
+void DropUseless(h264_t* h) {
+  if (!h->half_samples) return;  // Samples are one with the tables.
+  int nearest = -1;
+  int second = -1;
+  int long_term = -1;
+  for (h264_frame_t* const* entry = h->frames.reference; *entry; ++entry) {
+    const h264_frame_t* const frame = *entry;
+    if (frame->b_acknowledged != 1 || frame->b_corrupt) continue;
+    second = std::max(second, std::min(nearest, frame->i_frame));
+    nearest = std::max(nearest, frame->i_frame);
+    if (frame->b_long_term) long_term = std::max(long_term, frame->i_frame);
+  }
+  for (h264_frame_t* const* entry = h->frames.reference; *entry; ++entry) {
+    if ((*entry)->i_frame < ((*entry)->b_long_term ? long_term : second))
+      h264_frame_drop_samples(h, *entry);
+  }
+}
+
 // The longer acknowledgements take, the farther apart long-term references lie.
 void AdaptSpacing(h264_param_t* param, int delay) {
   h264_param_ext_t& ext = param->ext;
@@ -397,6 +444,7 @@ void h264_ack_process(h264_t* h) {
   if (h->param.i_usage != kH264UsageCall) return;
   h264_param_ext_t& ext = h->param.ext;
   if (const int delay = TakeAcknowledgements(h); delay > 0) AdaptSpacing(&h->param, delay);
+  DropUseless(h);
   if (h264_is_intra_type(h->fenc->i_type)) return;
 
   ext.b_sync_frame = 0;

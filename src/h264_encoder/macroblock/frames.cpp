@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "h264_encoder/common/table_layout.h"
 #include "system_wrappers/aligned_malloc.h"
@@ -143,7 +144,38 @@ struct Source {
   ptrdiff_t stride;
 };
 
+bool TakeSamples(h264_t* h, h264_frame_t* frame) {
+  if (!h->unused_samples[0] && h264_frame_add_samples(h, frame) < 0) return false;
+  uint8_t** last = h->unused_samples;
+  while (last[1]) ++last;
+  frame->samples = std::exchange(*last, nullptr);
+  TableLayout layout(frame->samples);
+  LayOutPlanes(h, frame, &layout);
+  return true;
+}
+
 }  // namespace
+
+int h264_frame_add_samples(h264_t* h, h264_frame_t* like) {
+  TableLayout measured(nullptr);
+  LayOutPlanes(h, like, &measured);
+  auto* const samples = static_cast<uint8_t*>(h264_malloc(measured.Size()));
+  if (!samples) return -1;
+  std::memset(samples, 0, measured.Size());
+  uint8_t** end = h->unused_samples;
+  while (*end) ++end;
+  *end = samples;
+  return 0;
+}
+
+void h264_frame_drop_samples(h264_t* h, h264_frame_t* reference) {
+  reference->b_corrupt = 1;
+  if (!reference->samples) return;
+  uint8_t** end = h->unused_samples;
+  while (*end) ++end;
+  *end = std::exchange(reference->samples, nullptr);
+  reference->plane[0] = reference->plane[1] = reference->filtered[0] = nullptr;
+}
 
 size_t h264_frame_luma_size(const h264_t* h) {
   return PlaneSize(PaddedStride(h->mb.i_mb_width * 16, 1024), h->mb.i_mb_height * 16 + 2 * PADV);
@@ -164,9 +196,10 @@ h264_frame_t* h264_frame_new(const h264_t* h, int b_fdec) {
   frame->i_lines_lowres = frame->i_lines[0] / 2;
   frame->i_stride_lowres = PaddedStride(frame->i_width_lowres, 2048);
 
+  const bool planes_apart = b_fdec && h->half_samples;
   TableLayout measured(nullptr);
   LayOutTables(h, frame, &measured);
-  LayOutPlanes(h, frame, &measured);
+  if (!planes_apart) LayOutPlanes(h, frame, &measured);
   frame->base = static_cast<uint8_t*>(h264_malloc(measured.Size()));
   if (!frame->base) {
     aligned_free(frame);
@@ -176,7 +209,7 @@ h264_frame_t* h264_frame_new(const h264_t* h, int b_fdec) {
   std::memset(frame->base, 0, measured.Size());
   TableLayout layout(frame->base);
   LayOutTables(h, frame, &layout);
-  LayOutPlanes(h, frame, &layout);
+  if (!planes_apart) LayOutPlanes(h, frame, &layout);
 
   frame->i_poc = -1;
   frame->i_pts = -1;
@@ -188,6 +221,7 @@ h264_frame_t* h264_frame_new(const h264_t* h, int b_fdec) {
 
 void h264_frame_delete(h264_frame_t* frame) {
   if (!frame) return;
+  aligned_free(frame->samples);
   aligned_free(frame->base);
   aligned_free(frame);
 }
@@ -203,6 +237,10 @@ h264_frame_t* h264_frame_pop_unused(h264_t* h, int b_fdec) {
   } else {
     frame = h264_frame_new(h, b_fdec);
     if (!frame) return nullptr;
+  }
+  if (!frame->plane[0] && !TakeSamples(h, frame)) {
+    pool[count ? count - 1 : 0] = frame;
+    return nullptr;
   }
   frame->i_reference_count = 1;
   frame->b_intra_calculated = 0;

@@ -18,6 +18,12 @@ h264_frame_t* h264_frame_pop_unused(h264_t* h, int b_fdec);
 // Gives up one hold; the last one returns the frame to its pool.
 void h264_frame_push_unused(h264_t* h, h264_frame_t* frame);
 
+// A reference that no picture will be predicted from any more lets go of its samples for others, if
+// they aren't one with its tables. It stays in its list, as it does at the far end.
+void h264_frame_drop_samples(h264_t* h, h264_frame_t* reference);
+// Makes samples for one more. -1 when memory is short.
+int h264_frame_add_samples(h264_t* h, h264_frame_t* like);
+
 // Gives back what the caller handed in with the picture: messages, settings, notes on macroblocks.
 void h264_frame_release_extras(h264_frame_t* frame);
 
