@@ -29,7 +29,8 @@ int16_t TrackExtreme(int16_t tracked, int16_t value, int down_shift, int up_shif
 
 }  // namespace
 
-EchoSuppressor::EchoSuppressor(int rate_hz) : mult_(rate_hz / 8000) {
+EchoSuppressor::EchoSuppressor(int rate_hz)
+    : mult_(rate_hz / 8000), residual_echo_(rate_hz / 8000) {
   std::fill_n(near_power_, kEchoBins, 1.f);
   std::fill_n(far_power_, kEchoBins, 1.f);
 }
@@ -56,6 +57,7 @@ void EchoSuppressor::Process(const SuppressorInput& input, const DeviceModel& de
   FollowRoute(device);
   Smooth(near, *suppressed, *input.aligned_far);
   FollowNearLevel();
+  residual_echo_.Update(near, *suppressed, filtered_power_);
   CheckFilter(near, suppressed);
 
   Coherences coherence;
@@ -72,6 +74,8 @@ void EchoSuppressor::Process(const SuppressorInput& input, const DeviceModel& de
   const float exponent =
       near_is_active_ ? std::min(overdrive_.smoothed, kMinOverdrive[level_]) : overdrive_.smoothed;
   ShapeGains(gains_, preferred.upper, exponent);
+  near_talks_ = residual_echo_.near_talks() && !filter_is_worse_;
+  if (near_talks_) residual_echo_.RaiseGains(filtered_power_, gains_);
   mean_gain_ = std::accumulate(gains_, gains_ + kEchoBins, 0.f) / (kEchoBins - 1);
   mean_low_gain_ = std::accumulate(gains_, gains_ + 8, 0.f) / 8;
   FollowNearActivity();
@@ -212,7 +216,7 @@ void EchoSuppressor::ApplyRules(const SuppressorInput& input, const DeviceModel&
   for (int i = 32; i < kEchoBins; ++i) gains_[i] *= upper_gain;
 
   const int return_loss = input.return_loss_db;
-  if (return_loss == -100 || return_loss > 19) return;
+  if (near_talks_ || return_loss == -100 || return_loss > 19) return;
 
   const bool is_headset = device.routing == 0;
   const bool far_is_active = far_activity_.is_active();

@@ -8,6 +8,7 @@
 #include "modules/audio_processing/aec/device_rules.h"
 #include "modules/audio_processing/aec/echo_spectrum.h"
 #include "modules/audio_processing/aec/level_tracker.h"
+#include "modules/audio_processing/aec/residual_echo.h"
 
 namespace OrvanRTC {
 
@@ -37,7 +38,9 @@ class EchoSuppressor {
   bool filter_has_diverged() const { return filter_has_diverged_; }
 
   bool has_echo() const { return has_echo_; }
-  bool is_far_end_only() const { return far_activity_.is_active() && !near_is_active_; }
+  bool is_far_end_only() const {
+    return far_activity_.is_active() && !near_is_active_ && !near_talks_;
+  }
   bool has_output_activity() const { return output_activity_.is_active(); }
   int ExtraSuppression() const;  // by the rules, on top of the usual gains; dB
 
@@ -81,8 +84,10 @@ class EchoSuppressor {
   // Who is talking.
   LevelTracker far_activity_{{.threshold = 16, .floor = 40, .margin = 4}};
   LevelTracker output_activity_{{.threshold = 8, .floor = 50, .margin = 3}};
-  bool near_is_active_ = false;
-  int blocks_ = 0;  // since the start, or since the speakerphone was switched on
+  ResidualEcho residual_echo_;
+  bool near_talks_ = false;      // as the rest of the echo shows
+  bool near_is_active_ = false;  // as the levels say
+  int blocks_ = 0;               // since the start, or since the speakerphone was switched on
   int last_routing_ = 1;
   float far_level_ = 0, near_level_ = 0;             // dB
   int16_t near_level_min_ = 0, near_level_max_ = 0;  // 70 times the level

@@ -129,7 +129,13 @@ TEST_P(EchoCancellationTest, RemovesTheEchoAndTellsWhoTalks) {
   EXPECT_GT(both.has_echo, 0.8);
   EXPECT_LT(both.far_only, 0.7);
   EXPECT_GT(both.output_activity, 0.4);
-  EXPECT_LT(both.lost_voice, 0.55);
+  EXPECT_LT(both.lost_voice, 0.1);
+
+  // A louder echo takes no more of it.
+  call.room.gain = 1.5;
+  call.Run(2);
+  EXPECT_LT(call.Run(8).lost_voice, 0.35);
+  call.room.gain = 0.5;
 
   call.room.near_talks = false;
   call.Run(2);
@@ -194,6 +200,7 @@ TEST(EchoDelayTest, FindsTheEchoThatMovesInMidCall) {
     const int32_t correction_ms = RtcAec_delay_shift_ms(call.aec.get());
     call.Run(8);
     call.room.near_talks = false;
+    call.Run(1);
     const Heard before = call.Run(5);
     EXPECT_LT(before.out_db, before.in_db - 25);
     EXPECT_EQ(RtcAec_delay_shift_ms(call.aec.get()), correction_ms);
