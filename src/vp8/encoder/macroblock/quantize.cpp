@@ -91,8 +91,8 @@ void vp8_set_quantizer(vp8_comp* cpi, int q) {
     // The caller's index is that of the larger stream; this one is coded coarser.
     q = std::min(before + kLargestChange, 127);
   } else if (before != 0) {
-    const int finest =
-        cpi->careful_frames > 0 ? cpi->sent_qindex - kCarefulChange : before - kLargestChange;
+    int finest = before - kLargestChange;
+    if (cpi->careful_frames > 0) finest = std::max(finest, cpi->sent_qindex - kCarefulChange);
     q = std::min(std::max(q, finest), before + kLargestChange);
   }
   cm.base_qindex = q;
