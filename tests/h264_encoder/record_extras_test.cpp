@@ -370,6 +370,21 @@ TEST(H264RecordExtras, MatricesComeFromAFile) {
   EXPECT_EQ(h264_encoder_open(param), nullptr);
 }
 
+TEST(H264RecordExtras, WeightsThatRepeatTakeFewBytes) {
+  RecordTrial trial;
+  trial.pictures = 2;
+  trial.param.analyse.b_transform_8x8 = 1;
+  const auto bytes = [&trial] { return Code(trial).at(0).Of(NAL_PPS).at(0).payload.size(); };
+  trial.param.i_cqm_preset = H264_CQM_JVT;
+  EXPECT_LE(bytes(), 9u);
+  trial.param.i_cqm_preset = H264_CQM_CUSTOM;
+  std::fill_n(trial.param.cqm_4iy, 16, uint8_t{40});
+  std::fill_n(trial.param.cqm_4ic, 16, uint8_t{40});
+  std::fill_n(trial.param.cqm_8py, 64, uint8_t{40});
+  std::fill_n(trial.param.cqm_8py, 5, uint8_t{9});
+  EXPECT_LE(bytes(), 60u);
+}
+
 // Black and white noise in the coarsest steps: decoders agree on residuals of 16 bits only.
 TEST(H264RecordExtras, CoarseMatricesKeepResidualsInRange) {
   std::mt19937 weights(1);

@@ -124,10 +124,13 @@ struct h264_ref_pic_order_t {
   int32_t i_long_term_pic_num;
 };
 
-// Memory-management operations that the encoder uses.
+// Memory-management operations. The encoder's own plans do with 1, 4 and 6.
 enum h264_mmco_op : int32_t {
   MMCO_UNMARK_SHORT_TERM = 1,
+  MMCO_UNMARK_LONG_TERM = 2,
+  MMCO_SHORT_TO_LONG_TERM = 3,
   MMCO_MAX_LONG_TERM_IDX = 4,
+  MMCO_UNMARK_ALL = 5,
   MMCO_MARK_CURRENT_LONG_TERM = 6,
 };
 
@@ -135,7 +138,7 @@ struct h264_mmco_t {
   int32_t i_difference_of_pic_nums_minus1;
   int32_t i_long_term_idx;
   int32_t i_max_long_term_idx_plus1;
-  int32_t i_frame_num;  // of the picture that operation 1 names; not written
+  int32_t i_frame_num;  // of the picture that operations 1 and 3 name; not written
   int32_t i_op;         // h264_mmco_op
 };
 

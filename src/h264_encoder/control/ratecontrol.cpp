@@ -47,8 +47,10 @@ bool AltModel(const h264_t* h) {
   return settings.i_rc_alt_model == 1 && settings.i_rc_alt_model_off == 0;
 }
 
-// As the level's compression ratio allows.
+// As the level's compression ratio allows; profiles above High have none.
 double LargestFrame(const h264_t* h) {
+  constexpr int kProfileHigh = 100;
+  if (h->sps.i_profile_idc > kProfileHigh) return 1e9;
   const h264_level_t& level = *std::find_if(
       std::begin(h264_levels), std::end(h264_levels) - 1,
       [&](const auto& entry) { return static_cast<int>(entry.i_level_idc) == h->sps.i_level_idc; });
@@ -522,10 +524,9 @@ void h264_ratecontrol_start(h264_t* h, int i_force_qp, int overhead) {
   rc->qpa_aq = rc->qpa_aq_prev = 0;
   rc->qp_start = rc->qpm = h->fdec->f_qp_avg_aq = qp;
 
-  if (type == SLICE_TYPE_B) return;
   rc->accum_p_norm = 0.95 * rc->accum_p_norm + 1;
   rc->accum_p_qp = 0.95 * rc->accum_p_qp + qp + (type == SLICE_TYPE_I ? rc->ip_offset : 0);
-  rc->last_non_b_pict_type = type;
+  if (type != SLICE_TYPE_B) rc->last_non_b_pict_type = type;
 }
 
 int h264_ratecontrol_qp(h264_t* h) {

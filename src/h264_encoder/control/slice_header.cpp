@@ -180,9 +180,14 @@ void h264_marking_write(bs_t* s, const h264_slice_header_t* sh) {
       case MMCO_UNMARK_SHORT_TERM:
         bs_write_ue(s, mmco.i_difference_of_pic_nums_minus1);
         break;
+      case MMCO_SHORT_TO_LONG_TERM:
+        bs_write_ue(s, mmco.i_difference_of_pic_nums_minus1);
+        bs_write_ue(s, mmco.i_long_term_idx);
+        break;
       case MMCO_MAX_LONG_TERM_IDX:
         bs_write_ue(s, mmco.i_max_long_term_idx_plus1);
         break;
+      case MMCO_UNMARK_LONG_TERM:
       case MMCO_MARK_CURRENT_LONG_TERM:
         bs_write_ue(s, mmco.i_long_term_idx);
         break;

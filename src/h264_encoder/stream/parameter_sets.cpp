@@ -124,27 +124,45 @@ void InitScaling(h264_pps_t* pps, const h264_param_t* param) {
   }
 }
 
-void WriteList(bs_t* s, const uint8_t* list, const uint8_t* scan, int size) {
-  bs_write1(s, 1);
-  int last = 8;
-  for (int i = 0; i < size; ++i) {
+// A list that is left out repeats the one of luma, or for luma the standard's.
+template <int size>
+void WriteList(bs_t* s, const uint8_t (*lists)[size * size], int number,
+               const uint8_t* standard_rows) {
+  constexpr int kCount = size * size;
+  const uint8_t* const scan = size == 4 ? h264_zigzag_scan4 : h264_zigzag_scan8;
+  const uint8_t* const list = lists[number];
+  uint8_t standard[kCount];
+  SetList<size>(standard_rows, standard_rows, standard);
+  const bool chroma = number == CQM_4IC || number == CQM_4PC;
+  const uint8_t* const without = chroma ? lists[number - CQM_4IC] : standard;
+  bs_write1(s, !std::equal(list, list + kCount, without));
+  if (std::equal(list, list + kCount, without)) return;
+  constexpr int kStart = 8;
+  if (std::equal(list, list + kCount, standard)) return bs_write_se(s, -kStart);
+
+  // A weight of 0 repeats the last one to the end.
+  int written = kCount;
+  while (written > 1 && list[scan[written - 1]] == list[scan[written - 2]]) --written;
+  const auto end = static_cast<int8_t>(-list[scan[kCount - 1]]);
+  if (kCount - written < bs_size_se(end)) written = kCount;
+  int last = kStart;
+  for (int i = 0; i < written; ++i) {
     const int weight = list[scan[i]];
     bs_write_se(s, static_cast<int8_t>(weight - last));
     last = weight;
   }
+  if (written < kCount) bs_write_se(s, end);
 }
 
 void WriteScaling(bs_t* s, const h264_pps_t& pps, int chroma_format) {
-  // U and V share a list: the second one is left out, which repeats the first.
-  WriteList(s, pps.scaling4[CQM_4IY], h264_zigzag_scan4, 16);
-  WriteList(s, pps.scaling4[CQM_4IC], h264_zigzag_scan4, 16);
-  bs_write1(s, 0);
-  WriteList(s, pps.scaling4[CQM_4PY], h264_zigzag_scan4, 16);
-  WriteList(s, pps.scaling4[CQM_4PC], h264_zigzag_scan4, 16);
-  bs_write1(s, 0);
+  for (const int list : {CQM_4IY, CQM_4IC, CQM_4PY, CQM_4PC}) {
+    WriteList<4>(s, pps.scaling4, list, h264_cqm_jvt4[list % 2]);
+    if (list == CQM_4IC || list == CQM_4PC) bs_write1(s, 0);  // V, as U
+  }
   if (!pps.b_transform_8x8_mode) return;
   const int lists8 = chroma_format == CHROMA_444 ? 4 : 2;
-  for (int list = 0; list < lists8; ++list) WriteList(s, pps.scaling8[list], h264_zigzag_scan8, 64);
+  for (int list = 0; list < lists8; ++list)
+    WriteList<8>(s, pps.scaling8, list, h264_cqm_jvt8[list % 2]);
   if (lists8 == 4) bs_write(s, 2, 0);  // V, intra and inter
 }
 
@@ -273,7 +291,7 @@ void h264_sps_init(h264_sps_t* sps, int i_id, const h264_param_t* param) {
   // Pictures that may be missing at the far end need an order that doesn't count them.
   if (broadcast || param->i_bframe || param->ext.settings.i_max_skip_frames) {
     sps->i_poc_type = 0;
-    sps->i_log2_max_poc_lsb = 16;
+    sps->i_log2_max_poc_lsb = 16;  // Any number of pictures may be refused in a row.
   } else {
     sps->i_poc_type = 2;
   }

@@ -2,8 +2,10 @@
 // reports come in.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <deque>
+#include <iterator>
 #include <memory>
 #include <vector>
 
@@ -167,6 +169,50 @@ TEST_F(H264References, OnePictureMayHaveSeveralWeights) {
     }
     EXPECT_EQ(offsets, c.offsets) << c.offset;
     EXPECT_EQ(h.mb.ref_blind_dupe, c.blind) << c.offset;
+  }
+}
+
+// All that a slice header may ask of a decoder, with the pictures that stay: long-term ones by
+// index.
+TEST_F(H264References, EachOperationChangesTheSet) {
+  const struct {
+    int op, frame_num, long_term_idx;
+    std::vector<int> left;
+  } kCases[] = {{MMCO_UNMARK_SHORT_TERM, 11, 0, {1, 5, 10, 12, 13}},
+                {MMCO_UNMARK_SHORT_TERM, 99, 0, {1, 5, 10, 11, 12, 13}},
+                {MMCO_UNMARK_LONG_TERM, 0, 2, {1, 10, 11, 12, 13}},
+                {MMCO_SHORT_TO_LONG_TERM, 12, 0, {12, 5, 10, 11, 13}},
+                {MMCO_MAX_LONG_TERM_IDX, 0, 0, {1, 10, 11, 12, 13}},
+                {MMCO_UNMARK_ALL, 0, 0, {13}},
+                {MMCO_MARK_CURRENT_LONG_TERM, 0, 2, {1, 13, 10, 11, 12}}};
+  h.sps.i_num_ref_frames = 16;
+  for (const auto& c : kCases) {
+    std::fill(std::begin(h.frames.reference), std::end(h.frames.reference), nullptr);
+    Keep(1, 0);
+    Keep(5, 2);
+    for (const int number : {10, 11, 12}) Keep(number);
+    for (h264_frame_t** entry = h.frames.reference; *entry; ++entry)
+      (*entry)->i_reference_count = 2;  // They stay out of the pool.
+    h264_frame_t current = {};
+    current.i_frame = current.i_frame_num = 13;
+    current.b_kept_as_ref = 1;
+    h.fdec = &current;
+    h264_frame_t next = {};
+    next.plane[0] = reinterpret_cast<uint8_t*>(&next);
+    h.frames.unused[1][0] = &next;
+    h264_mmco_t& mmco = h.sh.mmco[0];
+    mmco = {};
+    mmco.i_op = c.op;
+    mmco.i_frame_num = c.frame_num;
+    mmco.i_long_term_idx = c.long_term_idx;
+    mmco.i_max_long_term_idx_plus1 = c.long_term_idx + 1;
+    h.sh.i_mmco_command_count = 1;
+    ASSERT_EQ(h264_reference_update(&h), 0);
+    std::vector<int> left;
+    for (h264_frame_t** entry = h.frames.reference; *entry; ++entry)
+      left.push_back((*entry)->i_frame);
+    EXPECT_EQ(left, c.left) << c.op;
+    EXPECT_EQ(current.i_frame_num, c.op == MMCO_UNMARK_ALL ? 0 : 13);
   }
 }
 
