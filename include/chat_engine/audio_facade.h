@@ -116,6 +116,7 @@ class AudioFacade {
   virtual int32_t terminate() = 0;  // the engine's Terminate does it
   virtual int32_t setTransport(HostAudioTransport* transport) = 0;
   virtual int32_t clearTransport() = 0;
+  // 0: it was taken.
   virtual int32_t receivePacket(uint32_t uid, const uint8_t* data, uint32_t length,
                                 uint8_t payload_type, uint32_t timestamp,
                                 uint16_t sequence_number) = 0;

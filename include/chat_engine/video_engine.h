@@ -19,7 +19,7 @@ struct VideoPacketInfo {
   uint8_t packet_index;
   int32_t codec;       // 1 VP8, 2 H.264 as RTP; 3 VP8, 4 H.264 in the engine's own format
   int32_t frame_kind;  // 0 key frame, 1 other, 2 not referenced
-  int32_t stream;      // 0 main, 1 low bit rate, 3 live
+  int32_t stream;      // 0 main, 1 low bit rate, 3 live; each receiver gets one of 0 and 1, below
   int32_t flags;       // 1 single stream, 4 encoded by hardware
   int32_t version;     // 1
 };
@@ -104,7 +104,9 @@ class HostVideoTransport {
   virtual void OnStatistics(const VideoSendStats* /*sent*/, const VideoReceiverStats* /*received*/,
                             int32_t /*count*/) {}
   // The engine would rather have another stream of this user: 0 main, 1 low bit rate. The host
-  // carries the wish to that user's host, which calls setRemoteLowStreamRequest there.
+  // carries the wish to that user's host, which calls setRemoteLowStreamRequest there, and from
+  // then on gets that stream alone to this engine. At first that is 0; both together spoil the
+  // picture.
   virtual void OnStreamSwitched(uint32_t /*uid*/, int32_t /*stream*/) {}
   // 0 when the receivers can take at most 80 kbit/s for half a second, 1 when more again.
   virtual void OnLoadState(int32_t /*state*/) {}
@@ -192,13 +194,16 @@ class VideoEngine {
   virtual int32_t stopCapture() = 0;
   virtual bool isCapturing() = 0;  // also while its camera is unplugged, which may come back
   virtual int32_t setVideoRotation(int32_t video, int32_t device) = 0;  // no effect
-  // In the window that is bound to the user, who may come later.
+  // In the window that is bound to the user, who may come later. Whoever comes with a window bound
+  // is drawn without it, as is the preview when a source starts.
   virtual int32_t startRemoteRender(uint32_t uid) = 0;
-  virtual int32_t stopRemoteRender() = 0;  // all users, who are forgotten until more comes of them
+  // All users. They are forgotten until more comes of them, and then drawn again.
+  virtual int32_t stopRemoteRender() = 0;
   virtual bool isRemoteRendering() = 0;
   virtual int32_t restartLocalRender() = 0;
   virtual int32_t stopLocalRender() = 0;
   virtual int32_t numOfCodecs() = 0;
+  // Places in a list of their own, not the numbers of setCodec (index).
   virtual int32_t getCodecInfo(int32_t index, char* text, int32_t size) = 0;
   virtual int32_t numOfCodecSizes() = 0;
   virtual int32_t getCodecSizeInfo(int32_t index, char* text, int32_t size) = 0;
@@ -215,7 +220,8 @@ class VideoEngine {
   virtual int32_t setMaxVideoBitrate(int32_t bits_per_second) = 0;
   virtual int32_t getSendTargetBitRate() = 0;  // kbit/s
   virtual int32_t RequestEncodeKeyFrame() = 0;
-  // bit_rate has no effect: setMaxVideoBitrate does that. frame_rate: 1 to 30.
+  // bit_rate has no effect: setMaxVideoBitrate does that. frame_rate: 1 to 30, and while a source
+  // runs not above the rate that it began with ("maxVideoFrameRate" in the profile, or 15).
   virtual int32_t setCodecRates(int32_t bit_rate, int32_t frame_rate) = 0;
   virtual int32_t requestRemoteKeyFrame(uint32_t uid) = 0;
   virtual int32_t getCaptureDeviceCount() = 0;

@@ -25,7 +25,8 @@ class ExternalVideoFrame {
   virtual uint8_t* buffer(int32_t plane) = 0;
   // Into a frame that an earlier call made, or into a new one when *destination is null.
   virtual int32_t copyFrame(ExternalVideoFrame** destination) = 0;
-  // Types: 3 RGB24, 5 ARGB, 7 RGB565, 9 YUY2. A stride of 0 stands for packed rows.
+  // Types: 3 RGB24 (bytes B, G, R), 5 ARGB (B, G, R, A), 7 RGB565, 9 YUY2. A stride of 0 stands for
+  // packed rows.
   virtual int32_t convert(int32_t video_type, int32_t stride, uint8_t* destination) = 0;
   virtual int32_t allocatedSize(int32_t plane) = 0;
   virtual int32_t stride(int32_t plane) = 0;
@@ -45,16 +46,18 @@ class ExternalVideoRenderer {
  public:
   virtual void release() = 0;
   virtual int32_t initialize() = 0;  // anything but 0: the stream is not drawn
+  // rotation: clockwise, 0, 90, 180 or 270 degrees. Answers 0.
   virtual int32_t renderFrame(ExternalVideoFrame* frame, int32_t rotation, bool mirror) = 0;
 
  protected:
   ~ExternalVideoRenderer() = default;
 };
 
-// Edges are fractions of the window.
+// Edges are fractions of the window. Where left is more than right, renderFrame says the same with
+// `mirror`: mirror once.
 struct VideoRendererParameters {
   ExternalVideoRendererCallback* callback;  // valid as long as the renderer
-  void* window;
+  void* window;  // as it was bound, and the sign of whose picture it is; any pointer
   int32_t render_mode;
   uint32_t z_order;
   float left;

@@ -14,7 +14,10 @@ extern "C" {
    microphone or a speaker is asked for, a null id is the default one (console).
    At first there are "sim-microphone" with one channel and "sim-speakers" with two,
    both at 48000 frames a second. A frame is one sample for each channel, so a buffer for
-   n frames of the speakers holds 2 * n samples, left and right in turn. */
+   n frames of the speakers holds 2 * n samples, left and right in turn.
+   What is written to a microphone waits until it is recorded, and speakers keep some
+   seconds for their listener: write in real time, from the start of the call on, and
+   read away what is old, or voices seem late. */
 enum { SIM_ACTIVE = 1, SIM_DISABLED = 2, SIM_NOT_PRESENT = 4, SIM_UNPLUGGED = 8 };
 enum { SIM_ROLE_CONSOLE = 0, SIM_ROLE_COMMUNICATIONS = 2 };
 enum {                     /* faults; value 0 ends each */
