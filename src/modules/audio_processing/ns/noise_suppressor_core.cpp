@@ -20,6 +20,15 @@ constexpr int32_t kMaxAnalysis = 256;
 constexpr int32_t kEnergyGainBlock = 200;  // from here on the energy of the output is corrected
 constexpr float kSmallestStatistic = 1e-6f;
 
+// Up to 4000 Hz the spectrum of a voice stands out from the noise, if only a little.
+constexpr int32_t kFirstVoiceBin = 3, kLastVoiceBin = 63;
+constexpr int32_t kMostOutstanding = 4 * 2048;        // Q11
+constexpr int32_t kVoiceBegins = 2355;                // 1.15, Q11
+constexpr int32_t kVoiceIsSure = kVoiceBegins + 410;  // 0.2 more
+// Exponents of the gains, Q8: what is taken from a voice together with the noise costs more words
+// than the noise does.
+constexpr int32_t kVoiceExponent = 77, kPauseExponent = 320;
+
 // Gains for an output whose energy is i / 256 of the input's, Q13.
 using EnergyGains = std::array<int16_t, 257>;
 EnergyGains MakeEnergyGains(double (*gain)(double amplitude)) {
@@ -110,6 +119,8 @@ class Suppressor {
   void EstimateNoise();
   void Rate(int32_t bin, uint32_t noise, int32_t* posterior, int32_t* prior) const;
   void SetGains();
+  void FollowVoice();
+  void SpareVoice();
   void Synthesize();
   int32_t EnergyGain(const int16_t* samples) const;
   void UpdateStatistics();
@@ -136,7 +147,9 @@ class Suppressor {
   uint32_t previous_magnitude_[kMaxNsBins] = {};
   uint32_t noise_[kMaxNsBins] = {};
   int32_t previous_snr_[kMaxNsBins] = {};  // of what was let through, Q11
-  int32_t gain_[kMaxNsBins];               // Q14
+  int32_t gain_[kMaxNsBins];               // Q14, by the signal-to-noise ratio
+  int32_t spared_gain_[kMaxNsBins] = {};   // Q14, the one that is applied
+  int32_t voice_ = 0;                      // 0 in pauses, Q14
   float snr_statistic_ = 0, noise_statistic_ = 0;
 };
 
@@ -146,6 +159,8 @@ void Suppressor::Process(const int16_t* band, int16_t* out_band) {
     ++block_index_;
     EstimateNoise();
     SetGains();
+    FollowVoice();
+    SpareVoice();
     Synthesize();
     UpdateStatistics();
     std::copy_n(spectrum_.magnitude, kMaxNsBins, previous_magnitude_);
@@ -235,10 +250,29 @@ void Suppressor::SetGains() {
   }
 }
 
+void Suppressor::FollowVoice() {
+  int32_t sum = 0;
+  for (int32_t i = kFirstVoiceBin; i <= kLastVoiceBin; ++i) {
+    sum += std::min(NsRatio(spectrum_.magnitude[i], noise_[i]), kMostOutstanding);
+  }
+  const int32_t mean = sum / (kLastVoiceBin - kFirstVoiceBin + 1);
+  const int32_t now = std::clamp(mean, kVoiceBegins, kVoiceIsSure) - kVoiceBegins;
+  voice_ = std::max(now * kQ14One / (kVoiceIsSure - kVoiceBegins), voice_ * 9 / 10);
+}
+
+void Suppressor::SpareVoice() {
+  const int32_t exponent = kPauseExponent - ((voice_ * (kPauseExponent - kVoiceExponent)) >> 14);
+  for (int32_t i = 0; i < spectrum_.bins; ++i) {
+    const int32_t log_gain = NsLog2(std::max(gain_[i], 1)) - 14 * 4096;
+    const auto gain = static_cast<int32_t>(NsPower2(log_gain * exponent / 256 + 14 * 4096));
+    spared_gain_[i] = std::clamp(gain, policy_.gain_floor, kQ14One);
+  }
+}
+
 void Suppressor::Synthesize() {
   for (int32_t i = 0; i < spectrum_.bins; ++i) {
     for (int32_t part = 2 * i; part < 2 * i + 2; ++part) {
-      transform_[part] = static_cast<int16_t>((transform_[part] * gain_[i] + 8192) >> 14);
+      transform_[part] = static_cast<int16_t>((transform_[part] * spared_gain_[i] + 8192) >> 14);
     }
   }
   int16_t samples[kMaxAnalysis];
@@ -299,7 +333,9 @@ void Suppressor::ProcessUpperBand(const int16_t* band, int16_t* out_band) {
     const int32_t bins = spectrum_.bins;
     const int32_t others = -static_cast<int32_t>((((int64_t{bins - 1} << 31) / bins) >> 16));
     int32_t sum = 0;
-    for (int32_t i = 0; i < bins; ++i) sum += gain_[i] + ((gain_[i] * others) >> 15);
+    for (int32_t i = 0; i < bins; ++i) {
+      sum += spared_gain_[i] + ((spared_gain_[i] * others) >> 15);
+    }
     gain = std::clamp(sum, policy_.gain_floor, kQ14One);
   }
   for (int32_t i = 0; i < block_; ++i) {

@@ -72,8 +72,8 @@ TEST_F(NoiseSuppressionTest, DampsSteadyNoiseAsFarAsItsLevelSays) {
   const struct {
     int32_t rate, level;
     double db;
-  } cases[] = {{8000, 0, -6},   {8000, 2, -22},  {16000, 0, -6},
-               {16000, 1, -12}, {16000, 2, -22}, {16000, 3, -23.5}};
+  } cases[] = {{8000, 0, -6},   {8000, 2, -23},  {16000, 0, -6},
+               {16000, 1, -12}, {16000, 2, -23}, {16000, 3, -24.5}};
   for (const auto& [rate, level, db] : cases) {
     Start(rate, level);
     std::vector<int16_t> in = WhiteNoise(30, rate * 4);
@@ -123,7 +123,7 @@ TEST_F(NoiseSuppressionTest, LeavesFaintSoundsOfWhoNeverPauses) {
       if (Power({at, at + 160}) > 200 * 200) speech.insert(speech.end(), at, at + 160);
     }
     const double mean = Power(speech);
-    Start(16000, 1);
+    Start(16000, 2);
     const std::vector<int16_t> out =
         Run(Sum(speech, WhiteNoise(std::sqrt(mean / 100), speech.size())));
     double said = 0, heard = 0;
@@ -133,7 +133,7 @@ TEST_F(NoiseSuppressionTest, LeavesFaintSoundsOfWhoNeverPauses) {
       said += power;
       heard += Power({out.begin() + at + kDelay, out.begin() + at + kDelay + 160});
     }
-    EXPECT_LT(Decibels(said / heard), 6) << language;
+    EXPECT_LT(Decibels(said / heard), 4) << language;
   }
 }
 
