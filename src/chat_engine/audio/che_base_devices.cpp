@@ -125,10 +125,13 @@ int32_t ChEBaseImpl::InitADM(DeviceFailure* failure) {
                         "InitADM() failed to register the ADM");
 }
 
-// After a test the host expects to be heard with the devices that it has tried out.
+// After a test the host expects to be heard with the devices that it has tried out, and after a
+// restart with those that it had chosen.
 void ChEBaseImpl::PrepareDevice(SoundDirection* direction) {
-  const bool tested = was_tested_ && direction->SelectTested() == 0;
-  direction->Prepare(tested ? 0 : direction->Select(kDefaultCommunicationDevice), "InitADM()",
+  const std::string chosen = direction->chosen_device;
+  const bool selected = was_tested_ ? direction->SelectTested() == 0
+                                    : !chosen.empty() && direction->Select(chosen) == 0;
+  direction->Prepare(selected ? 0 : direction->Select(kDefaultCommunicationDevice), "InitADM()",
                      "default", kTraceError);
 }
 

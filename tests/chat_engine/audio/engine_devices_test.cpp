@@ -158,6 +158,12 @@ TEST_F(EngineDevicesTest, AChosenDeviceStaysAsLongAsItIsThere) {
       listener.Take();
     }
     Plug(SIM_ACTIVE);
+    EXPECT_EQ(engine.base->Terminate(), 0);
+    ASSERT_EQ(engine.base->Init(), 0);
+    ASSERT_EQ(engine.base->StartPlayout(), 0);
+    ASSERT_EQ(engine.base->StartSend(), 0);
+    expect("sim-microphone", "sim-speakers");
+
     EXPECT_EQ(engine.hardware->SetRecordingDevice(-1, 2, false), 0);
     Plug(SIM_UNPLUGGED);
     Follow(engine, listener, "headset-microphone 8");
