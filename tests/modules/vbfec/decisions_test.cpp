@@ -46,13 +46,6 @@ class User {
     return check;
   }
 
-  // Another frame follows one that is still under way.
-  void LeaveWithoutReport(int32_t ms) {
-    manager.UpdateInfoAfterEncodeAFrame(frame_++, 30);
-    clock.AdvanceMs(ms);
-    manager.UpdateInfoAfterEncodeAFrame(frame_++, 30);
-  }
-
   struct Check {
     int32_t level = 0, adaptive_length = 0, loss = 0;
   };
@@ -68,22 +61,6 @@ class User {
  private:
   uint32_t frame_ = 1;
 };
-
-TEST(SendDecisions, AfterAFullLinkTheRateFeelsItsWay) {
-  User user;
-  user.manager.SetMaxVideoBitrate(2000);
-  user.CheckBandwidth();
-  user.RoundTrips(60, 16);
-  user.LeaveWithoutReport(300);
-  user.Report(100, 0, 60);
-  user.CheckBandwidth();
-  EXPECT_EQ(user.manager.GetMaxVideoBandwidth(), 111) << "the video's share is what arrived";
-  user.Report(100, 0, 0);
-  for (int i = 0; i < 3; ++i) user.CheckBandwidth();
-  EXPECT_LT(user.manager.GetMaxVideoBandwidth(), 125) << "the link is hardly any wider";
-  for (int i = 0; i < 7; ++i) user.CheckBandwidth();
-  EXPECT_GT(user.manager.GetMaxVideoBandwidth(), 500) << "it has opened";
-}
 
 TEST(SendDecisions, TheRateFollowsTheReports) {
   const struct {
@@ -109,7 +86,7 @@ TEST(SendDecisions, TheRateFollowsTheReports) {
          user.manager.SetMaxVideoBandwidth(640);
        },
        kLargePicture, 654},
-      {"much queued, but no longer round trip",
+      {"much queued",
        [](User& user) {
          user.CheckBandwidth();
          user.Report(100, 0, 50);
@@ -117,45 +94,14 @@ TEST(SendDecisions, TheRateFollowsTheReports) {
          user.manager.SetMaxVideoBandwidth(640);
        },
        kLargePicture, 640},
-      {"long round trip and a queue",
+      {"as much, but for long: the way has become longer, or clocks drift",
        [](User& user) {
          user.CheckBandwidth();
-         user.RoundTrips(60, 16);
-         user.RoundTrips(500, 15);
-         user.Report(100, 0, 160);
+         for (int i = 0; i < 21; ++i) user.Report(100, 0, 50);
          user.manager.SetMaxVideoBitrate(2000);
          user.manager.SetMaxVideoBandwidth(640);
        },
-       kLargePicture, 620},
-      {"no report and a queue: what the user receives, at once",
-       [](User& user) {
-         user.CheckBandwidth();
-         user.RoundTrips(60, 16);
-         user.LeaveWithoutReport(300);
-         user.Report(100, 0, 60);
-         user.manager.SetMaxVideoBitrate(2000);
-         user.manager.SetMaxVideoBandwidth(640);
-       },
-       kLargePicture, 111},
-      {"long round trip and a long queue: what the user receives",
-       [](User& user) {
-         user.CheckBandwidth();
-         user.RoundTrips(60, 16);
-         user.RoundTrips(500, 15);
-         user.Report(300, 0, 201);
-         user.manager.SetMaxVideoBandwidth(640);
-       },
-       kLargePicture, 300},
-      {"longer round trip than usual and a queue",
-       [](User& user) {
-         user.CheckBandwidth();
-         user.RoundTrips(60, 16);
-         user.RoundTrips(300, 13);
-         user.Report(100, 0, 201);
-         user.manager.SetMaxVideoBitrate(2000);
-         user.manager.SetMaxVideoBandwidth(640);
-       },
-       kLargePicture, 630},
+       kLargePicture, 665},
       {"never below what arrives",
        [](User& user) {
          user.CheckBandwidth();

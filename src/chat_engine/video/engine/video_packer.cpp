@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "modules/rtp_rtcp/rtp_rtcp.h"
+#include "modules/vbfec/back_channel/bc_manager.h"
 #include "system_wrappers/process_thread.h"
 #include "system_wrappers/tick_time.h"
 
@@ -78,6 +79,7 @@ void ViEPacker::Disconnect() {
   if (!rtp_rtcp_) return;
   if (bitrate_controller_) bitrate_controller_->RemoveBitrateObserver(this);
   process_thread_->DeRegisterModule(&pacer_);
+  picture_pacer_.Stop();
   rtp_rtcp_ = nullptr;
   bitrate_controller_ = nullptr;
 }
@@ -135,6 +137,11 @@ int32_t ViEPacker::SendPacket(int32_t, void* data, int32_t length, int32_t frame
                               int32_t frame_number, int32_t packet_count, int32_t packet_index,
                               int32_t stream) {
   const std::span packet(static_cast<uint8_t*>(data), static_cast<size_t>(length));
+  if (CustomCodecModeFlag && stream == 0 &&
+      picture_pacer_.Hold(packet, BcManager::GetInstance()->GetPace(),
+                          {{}, frame_type, frame_number, packet_count, packet_index})) {
+    return 0;
+  }
   return sink_.Call(0, [&](ViEPacketSink& sink) {
     return sink.SendPacket(packet, frame_type, frame_number, packet_count, packet_index, stream);
   });

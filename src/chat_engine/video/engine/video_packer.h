@@ -14,6 +14,7 @@
 #include "common/host_object.h"
 #include "modules/bitrate_controller/bitrate_controller.h"
 #include "modules/pacing/paced_sender.h"
+#include "modules/pacing/picture_pacer.h"
 #include "modules/rtp_rtcp/rtcp_records.h"
 #include "modules/rtp_rtcp/transport.h"
 #include "modules/video_coding/video_coding_module.h"
@@ -96,7 +97,13 @@ class ViEPacker final : public Transport,
   HostObject<ViEPacketSink> sink_;
   RtpRtcp* rtp_rtcp_ = nullptr;  // set before frames come, like the next one
   BitrateController* bitrate_controller_ = nullptr;
-  PacedSender pacer_;
+  PacedSender pacer_;  // of the standard mode
+  PicturePacer picture_pacer_{[this](PicturePacer::Packet& packet) {
+    sink_.Call(0, [&](ViEPacketSink& sink) {
+      return sink.SendPacket(packet.bytes, packet.frame_type, packet.frame_number,
+                             packet.packet_count, packet.packet_index, 0);
+    });
+  }};
   std::atomic<int64_t> last_frame_ms_{0};
   std::atomic<bool> send_padding_{false};
   std::atomic<bool> auto_muted_{false};

@@ -82,8 +82,8 @@ int32_t RTPSenderVideo::SendOwnPackets(const Frame& frame, FramePosition positio
     fec_level = position.frame_type == kVideoFrameKey ? kStrongestFecLevel : 0;
   }
   position.packet_count = encoder.Encode(frame.data, frame.capture_timestamp,
-                                         static_cast<uint32_t>(position.frame_number),
-                                         fec_level);
+                                         static_cast<uint32_t>(position.frame_number), fec_level,
+                                         main_stream ? manager.GetPace() : 0);
   const int32_t rate_kbps = manager.GetTotalRate();
   sender_->SetPacerRate(rate_kbps == 0 ? 256 : rate_kbps, 0, 0);
 

@@ -31,9 +31,7 @@ void CheckTag(uint8_t tag, uint8_t expected, const char* name) {
 
 class BcManager::State final : public BackChannelHandler {
  public:
-  State(Clock* clock, int32_t user_id) : clock_(clock), user_id_(user_id) {
-    RegisterForMessages();
-  }
+  State(Clock* clock, int32_t user_id) : clock_(clock), user_id_(user_id) { RegisterForMessages(); }
 
   State(State& other, int32_t user_id) : clock_(other.clock_), user_id_(user_id) {
     {
@@ -56,6 +54,7 @@ class BcManager::State final : public BackChannelHandler {
     bool network_statistics = false;
     bool reset_notice = true;
     int32_t low_stream_request = 0;
+    int32_t pace_kbps = 0;
   };
 
   template <typename Function>
@@ -183,7 +182,14 @@ void BcManager::State::OnPictures(std::span<const uint8_t> payload) {
   switch (values_.pictures.Add(payload)) {
     case PictureRecord::Outcome::kRecorded:
       values_.last_record_ms = static_cast<uint32_t>(now_ms);
-      values_.decisions.OnFramesReported(values_.pictures.End(), now_ms);
+      values_.decisions.Way().OnReported(
+          values_.pictures.End(),
+          [this](uint32_t number) {
+            const auto frames = values_.pictures.Frames();
+            const uint32_t index = number - values_.pictures.Start();
+            return index < frames.size() && frames[index] != 0;
+          },
+          now_ms);
       break;
     case PictureRecord::Outcome::kCountsAnew:
       ResetLocked();
@@ -308,9 +314,20 @@ void BcManager::UpdateInfoAfterEncodeAFrame(uint32_t frame_number, int32_t) {
   state_->Locked([=](auto& values) { values.decisions.OnFrameEncoded(frame_number, now_ms); });
 }
 
-int64_t BcManager::GetReportDelay() const {
+void BcManager::OnPictureSent(const SentPicture& picture) {
+  state_->Locked([&](auto& values) { values.decisions.Way().OnSent(picture); });
+}
+
+WayState BcManager::GetWay() const {
   const int64_t now_ms = state_->clock_->NowMs();
-  return state_->Locked([=](auto& values) { return values.decisions.ReportDelayMs(now_ms); });
+  return state_->Locked([=](auto& values) { return values.decisions.Way().State(now_ms); });
+}
+
+void BcManager::SetPace(int32_t kbps) {
+  state_->Locked([=](auto& values) { values.pace_kbps = kbps; });
+}
+int32_t BcManager::GetPace() const {
+  return state_->Locked([](auto& values) { return values.pace_kbps; });
 }
 
 void BcManager::UpdateRoundTripDelay(std::span<const uint32_t> good_frames, bool& check_needed,

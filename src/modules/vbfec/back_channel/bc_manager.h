@@ -8,6 +8,7 @@
 #include <span>
 
 #include "modules/vbfec/back_channel/messages.h"
+#include "modules/vbfec/decisions/way_meter.h"
 #include "system_wrappers/clock.h"
 
 namespace OrvanRTC {
@@ -102,12 +103,17 @@ class BcManager {
                             int32_t& average_ms);
   void check_bandwidth(int32_t picture_pixels, int32_t& fec_level, int32_t& adaptive_length,
                        int32_t& loss_percent);
-  // How much later than over a free link the user's reports on frames come by now, in ms.
-  int64_t GetReportDelay() const;
+  // The way to the user, as the reports on single pictures show it.
+  void OnPictureSent(const SentPicture& picture);
+  WayState GetWay() const;
   // Asks for a key frame when the user has been silent for long. Once for each frame sent.
   void OnOutgoingMessage();
 
-  // --- Protection of the next frame ---
+  // --- Packets of the next frame ---
+
+  // In kbit/s, of the main stream; 0: all may leave at once.
+  void SetPace(int32_t kbps);
+  int32_t GetPace() const;
 
   void SetFecLevel(int32_t level);  // forced, limited to 0..10; 0: chosen by check_bandwidth
   void SetFecMode(int32_t mode);

@@ -17,21 +17,13 @@ class RoundTripDelay {
   };
   Verdict Add(int32_t sample);
 
-  int32_t Current() const { return current_; }
   int32_t Average() const { return average_; }
-  int32_t LongTerm() const { return long_term_; }
-  int32_t Minimum() const { return minimum_; }
-  void SetMinimum(int32_t minimum);  // limited to what a minimum may be
 
  private:
   std::array<int32_t, 16> samples_ = {};
   uint32_t count_ = 0;  // of all samples; starts over at the ring's size
-  bool filled_ = false;
   int64_t sum_ = 0;
-  int32_t current_ = 0;
   int32_t average_ = 0;
-  int32_t long_term_ = 0;
-  int32_t minimum_ = 0;
 };
 
 }  // namespace OrvanRTC

@@ -15,10 +15,7 @@ namespace {
 // Of the rate that the link carries, the video takes nine tenths: 900 bit/s of each kbit/s.
 constexpr int32_t kVideoShare = 900;
 constexpr int32_t kHighestRate = INT32_MAX / kVideoShare;
-constexpr int64_t kLateReportMs = 150;
-// Beyond what jitter does.
-constexpr int64_t kClearlyQueuedMs = 50;
-constexpr int64_t kQueueGrowsPercent = -10;
+constexpr int32_t kBaseReports = 10;
 
 // Small pictures need no more than this, however wide the link.
 struct SizeLimit {
@@ -49,20 +46,18 @@ void SendDecisions::OnNetworkReport(const NetworkReport& report) {
       SaturateToInt32(std::max<int64_t>(int64_t{report.bandwidth_kbps} + reserved_bps_ / 1000, 0));
   smoothed_loss_ = report.loss >= smoothed_loss_ ? (5 * smoothed_loss_ + 3 * report.loss) / 8
                                                  : (7 * smoothed_loss_ + report.loss) / 8;
-  delay_percent_ = report.delay_percent;
   accumulated_ms_ = report.accumulated_ms;
+  // The least of the last ten or more: clocks drift, and a way may become longer.
+  if (++base_reports_ > kBaseReports) {
+    earlier_base_ms_ = std::exchange(accumulated_base_ms_, accumulated_ms_);
+    base_reports_ = 1;
+  }
   accumulated_base_ms_ = std::min(accumulated_base_ms_, accumulated_ms_);
 }
 
 void SendDecisions::OnFrameEncoded(uint32_t frame_number, int64_t now_ms) {
-  reports_were_late_ |= in_flight_.DelayMs(now_ms) > kLateReportMs;
-  in_flight_.OnEncoded(frame_number, now_ms);
   encode_times_ms_[frame_number % encode_times_ms_.size()] =
       std::max<uint32_t>(static_cast<uint32_t>(now_ms), 1);
-}
-
-void SendDecisions::OnFramesReported(uint32_t end, int64_t now_ms) {
-  if (end > 0) in_flight_.OnReported(end - 1, now_ms);
 }
 
 void SendDecisions::UpdateRoundTrip(uint32_t last_good_frame, uint32_t reported_ms,
@@ -101,7 +96,8 @@ SendDecisions::Outcome SendDecisions::CheckBandwidth(int32_t picture_pixels) {
   } else {
     fec_level_ = smoothed_loss_ <= 0.15 ? 3 : smoothed_loss_ <= 0.25 ? 2 : 1;
   }
-  if (max_video_bandwidth_ < 150) fec_level_ = 0;
+  const int32_t way_kbps = way_.State(0).limit_kbps;
+  if (max_video_bandwidth_ < 150 || (way_kbps > 0 && way_kbps < 150)) fec_level_ = 0;
   if (forced_fec_level_ != 0) fec_level_ = forced_fec_level_;
   if (fec_mode_ == 1) fec_level_ = 0;
 
@@ -118,64 +114,25 @@ SendDecisions::Outcome SendDecisions::CheckBandwidth(int32_t picture_pixels) {
   return {fec_level_, adaptive_length, static_cast<int32_t>(smoothed_loss_ * 100)};
 }
 
-// Rises while frames arrive without delay; falls when both the round trip and the queue on the link
-// have grown.
+// Rises while frames arrive without delay. What to do when there is a queue is the meter's to say.
 void SendDecisions::FollowDelay() {
-  const int32_t average = round_trip_.Average();
-  const int32_t minimum = round_trip_.Minimum();
-  const int64_t queued_ms = accumulated_ms_ - accumulated_base_ms_;
+  if (way_.State(0).limit_kbps > 0) return;
+  const int64_t queued_ms = accumulated_ms_ - std::min(accumulated_base_ms_, earlier_base_ms_);
   int64_t rate = max_video_bandwidth_;
-  const bool is_queued = queued_ms > kClearlyQueuedMs || delay_percent_ < kQueueGrowsPercent;
-  if (std::exchange(reports_were_late_, false) && is_queued) {
-    // The averages know nothing of it yet: they follow whole frames, and few of those get through.
-    rate = std::min(rate, int64_t{bandwidth_} * 1000 / kVideoShare);
-    calm_checks_ = 0;
-  } else if (round_trip_.Current() < minimum + 110) {
-    if (queued_ms <= 19) {
-      rate += RaiseAfterFullLink(rate / 64 + 15);
-    } else if (queued_ms <= 29) {
-      rate += RaiseAfterFullLink(rate / 128 + 9);
-    } else if (queued_ms <= 49) {
-      rate += RaiseAfterFullLink(rate / 128 + 6);
-    }
-  } else if ((average > 400 && minimum + 280 < average) ||
-             (3 * minimum + 240 < average && average > 250)) {
-    if (queued_ms > 200) {
-      rate = bandwidth_ < rate ? bandwidth_ : rate - rate / 16;
-    } else if (queued_ms > 150) {
-      rate -= rate / 32;
-    } else if (queued_ms > 100) {
-      rate -= rate / 64;
-    }
-  } else if (((average >= 201 && minimum + 180 < average) ||
-              (2 * (minimum + 80) < average && average >= 151)) &&
-             round_trip_.LongTerm() < average) {
-    if (queued_ms > 250) {
-      rate = bandwidth_ < rate ? bandwidth_ : rate - rate / 32;
-    } else if (queued_ms > 200) {
-      rate -= rate / 64;
-    } else if (queued_ms > 100) {
-      rate -= rate / 128;
-    }
+  if (queued_ms <= 19) {
+    rate += rate / 64 + 15;
+  } else if (queued_ms <= 29) {
+    rate += rate / 128 + 9;
+  } else if (queued_ms <= 49) {
+    rate += rate / 128 + 6;
   }
   max_video_bandwidth_ = SaturateToInt32(rate);
-}
-
-// The link's new width is near the rate at which it was full. The longer it is not full again, the
-// more it must have opened.
-int64_t SendDecisions::RaiseAfterFullLink(int64_t step) {
-  if (calm_checks_ < 0) return step;
-  constexpr int64_t kPercent[] = {2, 16, 54, 130, 250, 430, 600};
-  const int64_t percent = kPercent[calm_checks_];
-  calm_checks_ = std::min<int32_t>(calm_checks_ + 1, std::ssize(kPercent) - 1);
-  return step * percent / 100;
 }
 
 void SendDecisions::LimitByPictureSize(int32_t picture_pixels) {
   const SizeLimit limit = LimitFor(picture_pixels);
   if (max_video_bandwidth_ < limit.threshold) {
-    accumulated_base_ms_ = accumulated_ms_;
-    round_trip_.SetMinimum(SaturateToInt32(int64_t{round_trip_.Current()} + 20));
+    accumulated_base_ms_ = earlier_base_ms_ = accumulated_ms_;
   } else {
     const int64_t cap =
         int64_t{reserved_bps_} / kVideoShare + (max_bitrate_ > 0 ? max_bitrate_ : limit.cap);

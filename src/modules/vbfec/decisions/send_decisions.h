@@ -6,8 +6,8 @@
 #include <array>
 #include <cstdint>
 
-#include "modules/vbfec/decisions/frames_in_flight.h"
 #include "modules/vbfec/decisions/round_trip_delay.h"
+#include "modules/vbfec/decisions/way_meter.h"
 
 namespace OrvanRTC {
 
@@ -27,8 +27,7 @@ class SendDecisions {
   // --- Reports ---
   void OnNetworkReport(const NetworkReport& report);
   void OnFrameEncoded(uint32_t frame_number, int64_t now_ms);
-  void OnFramesReported(uint32_t end, int64_t now_ms);  // all before `end`
-  int64_t ReportDelayMs(int64_t now_ms) const { return in_flight_.DelayMs(now_ms); }
+  WayMeter& Way() { return way_; }
   // The outputs keep their values where there is nothing to say.
   void UpdateRoundTrip(uint32_t last_good_frame, uint32_t reported_ms, bool& check_needed,
                        int32_t& average_ms);
@@ -58,7 +57,6 @@ class SendDecisions {
 
  private:
   void FollowDelay();
-  int64_t RaiseAfterFullLink(int64_t step);
   void LimitByPictureSize(int32_t picture_pixels);
 
   // Set from outside; the first four outlive a reset.
@@ -70,15 +68,14 @@ class SendDecisions {
 
   int32_t bandwidth_ = 0;
   double smoothed_loss_ = 0;
-  int64_t delay_percent_ = 0;
   int64_t accumulated_ms_ = 0;
-  int64_t accumulated_base_ms_ = 0;  // its calm state
+  int64_t accumulated_base_ms_ = 0;  // its calm state, of the last reports and of those before
+  int64_t earlier_base_ms_ = 0;
+  int32_t base_reports_ = 0;
   RoundTripDelay round_trip_;
   std::array<uint32_t, 256> encode_times_ms_ = {};  // by frame number; 0: none
 
-  FramesInFlight in_flight_;
-  bool reports_were_late_ = false;  // since the last check
-  int32_t calm_checks_ = -1;        // since the link was full; -1: it never was
+  WayMeter way_;
 
   bool first_check_ = true;
   int32_t max_video_bandwidth_ = 0;

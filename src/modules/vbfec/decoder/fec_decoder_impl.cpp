@@ -155,9 +155,9 @@ bool FecDecoderImpl::QueueNextFrame(int64_t now_ms, const char* caller, Messages
   std::unique_ptr<ReceivedFrame> frame = collector_.TakeNext(now_ms);
   if (!frame) return false;
   last_progress_ms_ = now_ms;
-  pictures_.MarkDelivered(static_cast<uint32_t>(frame->number));
   losses_.OnFrameReleased(frame->first_sequence_number, frame->n + frame->g, frame->g > 0);
   if (frame->number == 0 || frame->is_first) {
+    pictures_.MarkDelivered(static_cast<uint32_t>(frame->number));
     FecLog(FecLogCategory::kFecDecode, FecLogLevel::kInfo,
            "%s First frame, call try_good_bad_picture before decode it.", caller);
     ReportPictures(true, messages);
@@ -228,6 +228,10 @@ std::unique_ptr<ReceivedFrame> FecDecoderImpl::PickFrame(int64_t now_ms) {
   head_wait_ms_ = -1;
   last_played_timestamp_ = frame->timestamp;
   last_handed_out_ = frame->number;
+  // Not earlier: the report on a frame before it would tell that this one was decoded.
+  if (frame->number != 0 && !frame->is_first) {
+    pictures_.MarkDelivered(static_cast<uint32_t>(frame->number));
+  }
   return frame;
 }
 

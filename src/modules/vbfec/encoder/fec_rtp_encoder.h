@@ -13,6 +13,19 @@ namespace OrvanRTC {
 
 constexpr int kMaxFecLevel = 10;
 
+constexpr size_t kUdpHeaders = 28;  // with those of IP; each packet costs them, too
+
+// How a frame is cut.
+struct FecLayout {
+  int data_packets = 0;
+  int parity_packets = 0;
+  size_t packet_length = 0;  // with its header
+  int fec_level = 0;
+};
+// No packets for an empty frame and for one that needs more than 255. pace_kbps: of a slow way,
+// whose packets are short, so that others pass between them; 0 for any other.
+FecLayout LayOutFecFrame(size_t frame_bytes, int fec_level, int32_t pace_kbps);
+
 // Used by one thread at a time.
 class FecRtpEncoder {
  public:
@@ -24,7 +37,7 @@ class FecRtpEncoder {
   // 9 for each 20; others are limited to 0..10. A frame that has no room for its level's parity
   // gets the next level that fits, or none.
   int Encode(std::span<const uint8_t> frame, uint32_t timestamp, uint32_t frame_number,
-             int fec_level);
+             int fec_level, int32_t pace_kbps = 0);
 
   // Copies a packet of the last frame; `destination` has room for kMaxFecPacketSize. The packet's
   // length, the same for all of a frame, or 0 when there is no such packet.

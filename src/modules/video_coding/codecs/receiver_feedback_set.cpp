@@ -23,6 +23,7 @@ constexpr int64_t kSmallStreamBeginsMs = 1200;  // with its next key picture
 // Between the key pictures that one receiver costs the others.
 constexpr int64_t kFirstKeyIntervalMs = 1000;
 constexpr int64_t kLongestKeyIntervalMs = 4000;
+constexpr int64_t kLongestSilentKeyIntervalMs = 8000;  // who is heard of again gets one at once
 
 float FactorForInterval(int32_t interval_ms) {
   if (interval_ms <= 200) return 0.78f;
@@ -129,6 +130,9 @@ void ReceiverFeedbackSet::ReadRecord(Receiver* receiver, int64_t now_ms) {
     return;
   }
   if (end < receiver->reported_end) receiver->good.reset();
+  if (receiver->report_ms > 0 && now_ms - receiver->report_ms > kLongestKeyIntervalMs) {
+    receiver->next_key_ms = now_ms;
+  }
   receiver->reported_end = end;
   receiver->report_ms = now_ms;
   const uint32_t oldest = receiver->good ? std::max(start, *receiver->good + 1) : start;
@@ -234,11 +238,20 @@ ReceiverFeedbackSet::Reports ReceiverFeedbackSet::TakeReports() {
   return reports;
 }
 
-int64_t ReceiverFeedbackSet::ReportDelayMs() const {
-  int64_t least = INT64_MAX;
-  ForEachThatCounts(
-      [&](const BcManager& manager) { least = std::min(least, manager.GetReportDelay()); });
-  return least == INT64_MAX ? 0 : least;
+WayState ReceiverFeedbackSet::BestWay() const {
+  std::optional<WayState> best;
+  ForEachThatCounts([&](const BcManager& manager) {
+    const WayState way = manager.GetWay();
+    if (!best) {
+      best = way;
+      return;
+    }
+    const bool any_free = way.limit_kbps == 0 || best->limit_kbps == 0;
+    best->limit_kbps = any_free ? 0 : std::max(best->limit_kbps, way.limit_kbps);
+    best->is_overdue &= way.is_overdue;
+    best->drained_ms = std::min(best->drained_ms, way.drained_ms);
+  });
+  return best.value_or(WayState());
 }
 
 int32_t ReceiverFeedbackSet::MaxBadFrameCount() const {
@@ -271,7 +284,10 @@ int32_t ReceiverFeedbackSet::IntraRequestState() {
         receiver.key_interval_ms = kFirstKeyIntervalMs;
       }
       receiver.next_key_ms = now_ms + receiver.key_interval_ms;
-      receiver.key_interval_ms = std::min(2 * receiver.key_interval_ms, kLongestKeyIntervalMs);
+      const bool is_silent = now_ms - receiver.report_ms > kLongestSilenceMs;
+      receiver.key_interval_ms =
+          std::min(2 * receiver.key_interval_ms,
+                   is_silent ? kLongestSilentKeyIntervalMs : kLongestKeyIntervalMs);
     }
     if (request > 0 && state != 1) state = request;
   }
@@ -354,6 +370,12 @@ void ReceiverFeedbackSet::ReportEncoded(uint32_t frame_number, int32_t quantiser
   for (const auto& [uid, receiver] : receivers_) {
     receiver.manager->UpdateInfoAfterEncodeAFrame(frame_number, quantiser);
   }
+}
+
+// Whoever joins takes over what the sender's own manager knows, and reports on pictures from before.
+void ReceiverFeedbackSet::ReportSent(const SentPicture& picture) {
+  BcManager::GetInstance()->OnPictureSent(picture);
+  for (const auto& [uid, receiver] : receivers_) receiver.manager->OnPictureSent(picture);
 }
 
 // Of those long ago: the oldest time that is known.

@@ -17,6 +17,8 @@
 #include <span>
 #include <tuple>
 
+#include "modules/vbfec/decisions/way_meter.h"
+
 namespace OrvanRTC {
 
 class BcManager;
@@ -69,8 +71,8 @@ class ReceiverFeedbackSet {
   // What came since the last time, once all that count have reported.
   Reports TakeReports();
 
-  // How much later than usual reports come, in ms, from the receiver with the best link.
-  int64_t ReportDelayMs() const;
+  // Of the receiver with the best one.
+  WayState BestWay() const;
 
   // Pictures in a row that did not reach everybody: the longest row.
   int32_t MaxBadFrameCount() const;
@@ -99,6 +101,7 @@ class ReceiverFeedbackSet {
 
   // These two tell the sender's own manager, too.
   void ReportEncoded(uint32_t frame_number, int32_t quantiser);
+  void ReportSent(const SentPicture& picture);
   void ReportFrameNumber(uint32_t frame_number);
   void NotifyFrameSent();
 

@@ -28,9 +28,13 @@ class RemoteViewer : public Viewer {
       : Viewer(std::move(viewed), VideoCodec()), delay_(delay), loss_(loss), random_(seed) {}
 
   void Send(const EncodedImage& image, int32_t number) {
+    // On a way with a limit the sender spreads the packets.
+    const int32_t pace_kbps = BcManager::GetInstance()->GetPace();
+    const auto bits = static_cast<int32_t>(8 * image.data.size());
+    const int spread = pace_kbps > 0 ? bits / pace_kbps / 66 : 0;
     const bool lost = std::uniform_real_distribution()(random_) < loss_;
     on_the_way_.push_back(
-        {sent_pictures_, number, lost, image, {image.data.begin(), image.data.end()}});
+        {sent_pictures_ + spread, number, lost, image, {image.data.begin(), image.data.end()}});
   }
 
   // After each picture of the sender.
@@ -144,7 +148,7 @@ class CallLoop : public EncodedImageCallback, public CodecObserver {
   std::function<void(const EncodedImage&, const CodecSpecificInfo*)> on_frame;
   int width, height;
   int interval_ms = 66;  // between pictures
-  std::string sizes;  // widths asked for
+  std::string sizes;     // widths asked for
   std::vector<std::unique_ptr<RemoteViewer>> viewers;
   std::unique_ptr<Viewer> second_viewer;  // of the second stream, without losses
   int key_frames = 0, other_frames = 0, second_frames = 0;

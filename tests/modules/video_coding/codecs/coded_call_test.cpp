@@ -93,10 +93,10 @@ TEST_P(CodedCall, OnlyKeyFramesLeaveUntilOneIsConfirmed) {
   loop.Begin();
   PushFor(&loop, 3);
   messages_arrive = true;
-  PushFor(&loop, 2);
+  PushFor(&loop, 4);
   loop.End();
 
-  ASSERT_GE(key_times_ms.size(), 4u);
+  ASSERT_GE(key_times_ms.size(), 3u);
   const auto timeouts = static_cast<int64_t>(key_times_ms.size()) - 1;
   // The first one may have taken longer on its way than the last one.
   EXPECT_GE(key_times_ms.back() - key_times_ms.front(), timeouts * kTimeoutMs - kDelayMs);

@@ -1,187 +1,251 @@
-// Pictures of a call over a link that becomes narrow and opens again: encoder, packets, a queue as
-// home lines have it, decoder and reports, all on a clock of the test's own.
+// What the receivers of a video call see and hear over ways that are narrow, that change, or that
+// one of several users has. SHOW_WAYS=rows prints the figures, SHOW_WAYS=seconds what each receiver
+// got in each second, and WAY=... gives the first one another way (see ReadWay).
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <cstdint>
+#include <cstdio>
+#include <cstdlib>
 #include <functional>
-#include <map>
-#include <memory>
-#include <utility>
+#include <ostream>
+#include <sstream>
+#include <string>
+#include <tuple>
+#include <vector>
 
-#include "common_video/video_packet.h"
-#include "modules/video_coding/codecs/video_codecs.h"
-#include "system_wrappers/tick_time.h"
-#include "tests/modules/vbfec/receiving_end.h"
-#include "tests/modules/video_coding/codecs/viewer.h"
+#include "tests/modules/video_coding/codecs/call_on_ways.h"
 
 namespace OrvanRTC {
 namespace {
 
-SettableClock test_clock;
-
-class Link {
- public:
-  // When the bytes have passed, or -1: what would wait for more than 300 ms is lost.
-  double Pass(size_t bytes) {
-    constexpr double kQueueMs = 300, kDelayMs = 20;
-    const auto now_ms = static_cast<double>(test_clock.NowMs());
-    free_ms_ = std::max(free_ms_, now_ms);
-    if (free_ms_ - now_ms > kQueueMs) return -1;
-    free_ms_ += static_cast<double>(8 * bytes) / kbps;
-    passed_bytes += bytes;
-    return free_ms_ + kDelayMs;
-  }
-
-  double kbps = 0;
-  size_t passed_bytes = 0;
-
- private:
-  double free_ms_ = 0;
+// What a receiver gets between two moments of the call, in s.
+struct Figures {
+  double from_s = 0;
+  double to_s = 0;
+  double pictures = 0;          // a second, at least
+  double still_s = 100;         // at most
+  double kbps = 0;              // of the pictures, at least
+  double voice_lost = 100;      // percent, at most
+  double voice_late_ms = 1000;  // on average, at most
+  double sent_kbps = 100000;    // of both streams, at most
+  uint32_t receiver = 1;
 };
 
-class Call : public Viewer, public EncodedImageCallback, public CodecObserver {
- public:
-  explicit Call(VideoCodecType type) : Viewer(CreateVideoDecoder(type), VideoCodec()), type_(type) {
-    VideoCodec codec;
-    codec.type = type;
-    codec.width = width_ = 320;
-    codec.height = height_ = 180;
-    codec.max_frame_rate = 15;
-    codec.max_bitrate = 600;
-    codec.start_bitrate = 300;
-    codec.max_quantiser = 56;
-    EXPECT_EQ(encoder_->InitEncode(&codec, 1, 0), kVcmOk);
-    encoder_->RegisterEncodeCompleteCallback(this);
-    encoder_->RegisterCodecObserver(this);
-    encoder_->AddStream(kUser, receiver_);
-    end_->decoder->SetBandwidthScale(1);
-    end_->on_frame = [this](const HandedOnFrame& frame) {
-      EncodedImage image;
-      image.data = frame.bytes;
-      image.timestamp = frame.header.header.timestamp;
-      image.complete_frame = true;
-      CodecSpecificInfo info;
-      info.h264 = frame.header.video.h264;
-      return Decode(image, &info);
-    };
-  }
-  ~Call() override { encoder_->Release(); }
-
-  // Lengths in seconds.
-  void Run(double kbps, int seconds) {
-    link_.kbps = kbps;
-    link_.passed_bytes = 0;
-    longest_standstill_ms = 0;
-    for (int64_t ms = 0; ms < 1000 * seconds; ++ms, test_clock.AdvanceMs(1)) {
-      while (!under_way_.empty() && under_way_.begin()->first <= test_clock.NowMs()) {
-        under_way_.extract(under_way_.begin()).mapped()();
-      }
-      end_->Work();
-      if (ms % 66 == 0) Film();
-    }
-    used = static_cast<double>(8 * link_.passed_bytes) / kbps / 1000 / seconds;
-  }
-
-  int32_t Decoded(int32_t id, I420VideoFrame& frame) override {
-    const int64_t now_ms = test_clock.NowMs();
-    if (last_shown_ms_ > 0) {
-      longest_standstill_ms = std::max(longest_standstill_ms, now_ms - last_shown_ms_);
-    }
-    last_shown_ms_ = now_ms;
-    return Viewer::Decoded(id, frame);
-  }
-
-  void OnDecodingResult(bool key_frame, int32_t result) override {
-    end_->manager->ReportDecodeResult(key_frame, result);
-  }
-
-  int64_t longest_standstill_ms = 0;
-  double used = 0;  // share of the link
-
- private:
-  static constexpr int32_t kUser = 7;
-
-  void Film() {
-    const DrawnPicture drawn = DrawnClip("pan", width_, height_).Draw(picture_++);
-    const auto size = [&](int plane) { return static_cast<int>(drawn.plane[plane].size()); };
-    frame_.AssignPlanes(size(0), drawn.plane[0].data(), size(1), drawn.plane[1].data(), size(2),
-                        drawn.plane[2].data(), width_, height_, width_, drawn.ChromaWidth(),
-                        drawn.ChromaWidth());
-    frame_.SetTimestamp(static_cast<uint32_t>(90 * test_clock.NowMs()));
-    encoder_->Encode(frame_, nullptr, {kDeltaFrame});
-  }
-
-  int32_t Encoded(const EncodedImage& image, const CodecSpecificInfo*, const FragmentationHeader*,
-                  int32_t number, int32_t) override {
-    const int level = BcManager::GetInstance()->GetFecRatioLevel();
-    const int count =
-        packer_.Encode(image.data, image.timestamp, static_cast<uint32_t>(number), level);
-    for (Bytes& packet : Packets(packer_, count)) {
-      packet[1] = (packet[1] & 0x80) | (type_ == kVideoCodecVP8 ? 36 : 40);
-      const double at_ms = link_.Pass(packet.size());
-      const bool first = image.frame_type == kKeyFrame;
-      if (at_ms < 0) continue;
-      under_way_.emplace(at_ms, [this, packet, first] { end_->decoder->Decode(packet, first); });
-    }
-    return 0;
-  }
-  void OnSendBitrate(int32_t) override {}
-  int32_t onRequestVideoFrameResize(int32_t width, int32_t height) override {
-    width_ = width;
-    height_ = height;
-    return 0;
-  }
-  void OnTestInputRestart() override {}
-  void OnFrameDecoded(uint32_t, bool, int32_t) override {}
-
-  const VideoCodecType type_;
-  const std::unique_ptr<VideoEncoder> encoder_ = CreateVideoEncoder(type_);
-  const std::shared_ptr<BcManager> receiver_ =
-      std::make_shared<BcManager>(BcManager(&test_clock), kUser);
-  const std::shared_ptr<ReceivingEnd> end_ = ReceivingEnd::Create(kUser, &test_clock);
-  Link link_;
-  FecRtpEncoder packer_;
-  std::multimap<double, std::function<void()>> under_way_;  // by time of arrival
-  MessageOutlet outlet_{[this](int32_t, std::span<const uint8_t> message) {
-    under_way_.emplace(test_clock.NowMs() + 20,
-                       [this, copy = Bytes(message.begin(), message.end())] {
-                         receiver_->OnReceivedBackChannelData(copy);
-                       });
-  }};
-  I420VideoFrame frame_;
-  int width_ = 0, height_ = 0;
-  int picture_ = 0;
-  int64_t last_shown_ms_ = 0;
+struct Case {
+  const char* name;
+  std::vector<std::vector<Stretch>> ways;  // of receivers 1, 2, ...
+  std::vector<Figures> figures;            // the call ends with the last of them
+  struct Event {
+    double at_s;
+    std::function<void(CallOnWays&)> happens;
+  };
+  std::vector<Event> events = {};
+  size_t vp8_key_pictures = 1000;  // at most
 };
 
-class NarrowLink : public testing::TestWithParam<VideoCodecType> {
- protected:
-  NarrowLink() {
-    test_clock.SetMs(100000);
-    TickTime::SetSource([] { return test_clock.NowMs(); });
-    CustomCodecModeFlag = true;
+void PrintTo(const Case& row, std::ostream* out) { *out << row.name; }
+
+const std::vector<Stretch> kFree = {{}};
+
+// Somebody's reports, ten a second, say anything.
+std::vector<Case::Event> Lies(uint32_t uid, double end_s) {
+  std::vector<Case::Event> events;
+  for (int i = 0; i < 10 * end_s; ++i) {
+    events.push_back({i / 10.0, [uid, i](CallOnWays& call) {
+                        std::minstd_rand random(static_cast<unsigned>(i + 1));
+                        Bytes message = {0xAA, 0xAA, kMessageGoodBadPictures, 9, 0, 16, 0, 0};
+                        if (i % 5 == 0) message = {0xAA, 0xAA, kMessageIntraRequest, 0, 0};
+                        if (i % 5 == 1) message = {0xAA, 0xAA, kMessageNetworkStatistics, 18, 0};
+                        while (message.size() < 23) message.push_back(random() >> 8 & 0xFF);
+                        call.receivers[uid]->manager->OnReceivedBackChannelData(message);
+                      }});
   }
-  ~NarrowLink() override {
-    CustomCodecModeFlag = false;
-    TickTime::SetSource(nullptr);
-  }
+  return events;
+}
+
+const Case kCases[] = {
+    {"BeginsAt60",
+     {{{.kbps = 60}}},
+     {{.to_s = 2, .pictures = 0.5},
+      {.from_s = 5, .to_s = 30, .pictures = 4, .voice_lost = 15, .voice_late_ms = 250},
+      {.from_s = 20, .to_s = 30, .voice_lost = 3, .voice_late_ms = 250}}},
+    {"BeginsAt100",
+     {{{.kbps = 100}}},
+     {{.to_s = 2, .pictures = 0.5},
+      {.from_s = 5, .to_s = 30, .pictures = 5.2, .voice_lost = 3, .voice_late_ms = 250}},
+     {},
+     4},
+    {"NarrowForAWhile",
+     {{{.kbps = 1000}, {.from_s = 10, .kbps = 50}, {.from_s = 25, .kbps = 1000}}},
+     {{.from_s = 6, .to_s = 10, .kbps = 250},
+      {.from_s = 10, .to_s = 25, .still_s = 3},
+      {.from_s = 37, .to_s = 40, .kbps = 320}}},
+    {"LongerRoundTrip",
+     {{{}, {.from_s = 8, .delay_ms = 220}}},
+     {{.from_s = 18, .to_s = 25, .pictures = 14, .kbps = 270}}},
+    {"OnePause",
+     {{{}, {.from_s = 10, .stands_still = true}, {.from_s = 10.6}}},
+     {{.from_s = 6, .to_s = 10, .kbps = 250}, {.from_s = 14, .to_s = 16, .kbps = 270}}},
+    {"LongerThanAtFirst",
+     {{{},
+       {.from_s = 5, .delay_ms = 70},
+       {.from_s = 10, .kbps = 300, .delay_ms = 70},
+       {.from_s = 25, .delay_ms = 70}}},
+     {{.from_s = 47, .to_s = 50, .kbps = 400}}},
+    {"Jitter100", {{{.jitter_ms = 100}}}, {{.from_s = 5, .to_s = 20, .pictures = 14, .kbps = 300}}},
+    {"Jitter300", {{{.jitter_ms = 300}}}, {{.from_s = 5, .to_s = 30, .pictures = 10}}},
+    {"Loss20",
+     {{{.loss_percent = 20}}},
+     {{.from_s = 5, .to_s = 30, .pictures = 11.5, .still_s = 1.5}}},
+    {"OneOfThreeGetsNothing",
+     {kFree, kFree, kFree},
+     {{.from_s = 3, .to_s = 15, .pictures = 14},
+      {.from_s = 3, .to_s = 15, .pictures = 14, .receiver = 2}},
+     {{0, [](CallOnWays& call) { call.receivers[3]->gets_nothing = true; }}}},
+    {"OneOfThreeReportsNothing",
+     {kFree, kFree, kFree},
+     {{.from_s = 3, .to_s = 15, .pictures = 14},
+      {.from_s = 3, .to_s = 15, .pictures = 14, .receiver = 2}},
+     {{0, [](CallOnWays& call) { call.receivers[3]->reports_nothing = true; }}}},
+    {"OneOfThreeHas100",
+     {kFree, kFree, {{.kbps = 100}}},
+     {{.from_s = 5, .to_s = 30, .pictures = 14},
+      {.from_s = 5, .to_s = 30, .pictures = 14, .receiver = 2}}},
+    {"OneOfThreeLies",
+     {kFree, kFree, kFree},
+     {{.from_s = 3, .to_s = 15, .pictures = 14},
+      {.from_s = 3, .to_s = 15, .pictures = 14, .receiver = 2}},
+     Lies(3, 15)},
+    {"SomebodyRecords",
+     {kFree, kFree},
+     {{.from_s = 5, .to_s = 20, .pictures = 14, .kbps = 350}},
+     {{0, [](CallOnWays& call) { call.receivers[2]->Record(); }},
+      {10, [](CallOnWays& call) { call.receivers[2]->AskForKeyFrame(); }}}},
+    {"BackUnderANewId",
+     {kFree, kFree},
+     {{.from_s = 8, .to_s = 20, .pictures = 14, .still_s = 0.5}},
+     {{10, [](CallOnWays& call) { call.receivers[2]->gets_nothing = true; }},
+      {11, [](CallOnWays& call) { call.Join(3, kFree); }},
+      {14, [](CallOnWays& call) { call.Leave(2); }}}},
+    {"NewSize",
+     {kFree},
+     {{.from_s = 11, .to_s = 14, .pictures = 14}},
+     {{10, [](CallOnWays& call) { call.StartEncoder(); }}}},
+    {"OneTakesTheSmallStream",
+     {kFree, kFree},
+     {{.from_s = 11, .to_s = 14, .pictures = 14}},
+     {{10, [](CallOnWays& call) { call.AskForStream(2, 1); }}}},
+    {"SmallStreamLoses5",
+     {{{.loss_percent = 5}}},
+     {{.from_s = 5, .to_s = 40, .still_s = 1}},
+     {{0, [](CallOnWays& call) { call.AskForStream(1, 1); }}}},
+    {"AllTakeTheSmallStream",
+     {kFree, kFree},
+     {{.from_s = 12, .to_s = 32, .pictures = 6, .sent_kbps = 80}},
+     {{10, [](CallOnWays& call) { call.AskForStream(1, 1); }},
+      {10, [](CallOnWays& call) { call.AskForStream(2, 1); }}}},
+    {"OneReturnsToTheLargeStream",
+     {kFree, kFree},
+     {{.from_s = 16, .to_s = 20, .pictures = 14}},
+     {{5, [](CallOnWays& call) { call.AskForStream(1, 1); }},
+      {5, [](CallOnWays& call) { call.AskForStream(2, 1); }},
+      {15, [](CallOnWays& call) { call.AskForStream(1, 0); }}}},
 };
 
-TEST_P(NarrowLink, PicturesGoOnAndComeBack) {
-  Call call(GetParam());
-  call.Run(1000, 10);
-  for (const double kbps : {100, 400, 80}) {
-    call.Run(kbps, 15);
-    EXPECT_LT(call.longest_standstill_ms, 1000) << kbps;
-    call.Run(kbps, 10);
-    EXPECT_GT(call.used, 0.6) << kbps;
+// Of receiver 1, such as WAY=1000,20,0,0;20:50;40:1000 (from s: kbit/s, delay ms, jitter ms, loss
+// percent).
+std::vector<Stretch> ReadWay(const char* text) {
+  std::vector<Stretch> way;
+  std::istringstream list(text);
+  for (std::string item; std::getline(list, item, ';');) {
+    Stretch& stretch = way.emplace_back();
+    const size_t colon = item.find(':');
+    if (colon != std::string::npos) stretch.from_s = std::stod(item);
+    sscanf(item.c_str() + (colon == std::string::npos ? 0 : colon + 1), "%lf,%lf,%lf,%lf",
+           &stretch.kbps, &stretch.delay_ms, &stretch.jitter_ms, &stretch.loss_percent);
+  }
+  return way;
+}
+
+void Show(const CallOnWays& call) {
+  for (const auto& [uid, receiver] : call.receivers) {
+    printf("receiver %u\n   s pictures   dB kbit/s  sent  key  voice lost %%, late ms\n", uid);
+    for (size_t s = 0; s < receiver->seconds.size(); ++s) {
+      const CallOnWays::Second& second = receiver->seconds[s];
+      const auto keys = std::ranges::count_if(
+          call.key_pictures_s, [s](double at_s) { return static_cast<size_t>(at_s) == s; });
+      printf("%4zu %8d %4.0f %6zu %5zu %4td %7d %7.0f\n", s, second.shown,
+             second.psnr / std::max(second.shown, 1), second.bytes * 8 / 1000,
+             s < call.sent_bytes.size() ? call.sent_bytes[s] * 8 / 1000 : 0, keys,
+             100 * second.voice_lost / std::max(second.voice, 1),
+             second.voice_late_ms / std::max(second.voice - second.voice_lost, 1));
+    }
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Codecs, NarrowLink, testing::Values(kVideoCodecH264, kVideoCodecVP8),
-                         [](const auto& codec) {
-                           return codec.param == kVideoCodecVP8 ? "VP8" : "H264";
+class NarrowLink : public testing::TestWithParam<std::tuple<VideoCodecType, Case>> {};
+
+TEST_P(NarrowLink, PicturesComeThrough) {
+  const auto& [codec, row] = GetParam();
+  CallOnWays call(codec, 640, 360);
+  const char* const tried_way = getenv("WAY");
+  for (uint32_t i = 0; i < row.ways.size(); ++i) {
+    call.Join(i + 1, tried_way && i == 0 ? ReadWay(tried_way) : row.ways[i]);
+  }
+  for (const Case::Event& event : row.events) {
+    call.RunUntil(event.at_s);
+    event.happens(call);
+  }
+  call.RunUntil(row.figures.back().to_s);
+  const char* const shown = getenv("SHOW_WAYS");
+  if (shown && std::string(shown) == "seconds") Show(call);
+
+  for (const Figures& wanted : row.figures) {
+    const CallOnWays::Receiver& receiver = *call.receivers[wanted.receiver];
+    const double length_s = wanted.to_s - wanted.from_s;
+    const CallOnWays::Second sum = receiver.Sum(wanted.from_s, wanted.to_s);
+    const Figures got = {
+        .pictures = sum.shown / length_s,
+        .still_s = receiver.LongestStillS(wanted.from_s, wanted.to_s),
+        .kbps = static_cast<double>(8 * sum.bytes) / 1000 / length_s,
+        .voice_lost = 100.0 * sum.voice_lost / sum.voice,
+        .voice_late_ms = sum.voice_late_ms / std::max(sum.voice - sum.voice_lost, 1)};
+    // VP8's own control of the rate gives no more than 13.
+    const double pictures = std::min(wanted.pictures, codec == kVideoCodecVP8 ? 13.0 : 15.0);
+    if (getenv("SHOW_WAYS")) {
+      printf(
+          "%-5s%-26s%u %4.0f to%3.0f s: %4.1f a second (%4.1f), still %4.1f s (%3.0f), %3.0f "
+          "kbit/s (%3.0f), %2.0f dB, voice -%2.0f %% (%3.0f) %3.0f ms (%4.0f), %zu keys\n",
+          codec == kVideoCodecVP8 ? "VP8" : "H264", row.name, wanted.receiver, wanted.from_s,
+          wanted.to_s, got.pictures, pictures, got.still_s, wanted.still_s, got.kbps, wanted.kbps,
+          sum.psnr / std::max(sum.shown, 1), got.voice_lost, wanted.voice_lost, got.voice_late_ms,
+          wanted.voice_late_ms, call.key_pictures_s.size());
+    }
+    SCOPED_TRACE(testing::Message() << "receiver " << wanted.receiver << " from " << wanted.from_s
+                                    << " to " << wanted.to_s << " s");
+    EXPECT_GE(got.pictures, pictures);
+    EXPECT_LE(got.still_s, wanted.still_s);
+    EXPECT_GE(got.kbps, wanted.kbps);
+    size_t sent_bytes = 0;
+    for (auto s = static_cast<size_t>(wanted.from_s); s < call.sent_bytes.size(); ++s) {
+      sent_bytes += s < wanted.to_s ? call.sent_bytes[s] : 0;
+    }
+    EXPECT_LE(static_cast<double>(8 * sent_bytes) / 1000 / length_s, wanted.sent_kbps);
+    EXPECT_LE(got.voice_lost, wanted.voice_lost);
+    EXPECT_LE(got.voice_late_ms, wanted.voice_late_ms);
+  }
+  if (codec == kVideoCodecVP8) {
+    EXPECT_LE(call.key_pictures_s.size(), row.vp8_key_pictures);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Codecs, NarrowLink,
+                         testing::Combine(testing::Values(kVideoCodecH264, kVideoCodecVP8),
+                                          testing::ValuesIn(kCases)),
+                         [](const auto& one) {
+                           const char* codec =
+                               std::get<0>(one.param) == kVideoCodecVP8 ? "VP8" : "H264";
+                           return std::string(codec) + std::get<1>(one.param).name;
                          });
 
 }  // namespace

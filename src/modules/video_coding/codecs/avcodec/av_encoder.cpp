@@ -206,6 +206,7 @@ int32_t AVEncoder::EncodeMain(const I420VideoFrame& frame) {
     control_.OnCoded(picture, TickTime::NowMs(),
                      h264enc_query(session, kH264QueryAnyAcknowledged) != 0);
     ReportCoded(picture, *decision);
+    control_.OnSending(picture, static_cast<size_t>(size), TickTime::NowMs());
   } else {
     counters_.OnDelivered({.target_rate_kbps = target_kbps_});
   }

@@ -17,8 +17,8 @@ constexpr int64_t kTimeoutOnceConfirmedMs = 2000;
 // Nothing confirmed is left: the picture stands still, on a link that is probably full.
 constexpr int64_t kTimeoutAfterLossMs = 640;
 constexpr int32_t kUnconfirmedKbps = 128;
-constexpr int32_t kUnconfirmedFecLevel = 1;  // the strongest
-constexpr int64_t kPauseMs = 5000;           // of the pictures, without receivers
+constexpr int32_t kUnconfirmedFecLevel = 2;
+constexpr int64_t kPauseMs = 5000;  // of the pictures, without receivers
 constexpr double kStartFrameRate = 8;
 
 }  // namespace
@@ -48,6 +48,7 @@ void H264CallControl::BeginAnew(bool force_key_frame) {
   force_key_frame_ = force_key_frame;
   first_key_number_ = -1;
   connected_ = false;
+  if (force_key_frame) flow_.BeginAnew();
   confirmation_timeout_ms_ =
       settings_.width * settings_.height < kLargePicture ? kTimeoutMs : kTimeoutOfLargePicturesMs;
 }
@@ -60,7 +61,7 @@ std::optional<H264CallControl::Decision> H264CallControl::Decide(const CodedPict
     BeginAnew(true);
   }
   ReadReports();
-  flow_.Update(receivers_->ReportDelayMs(), static_cast<uint32_t>(now_ms));
+  flow_.Update(receivers_->BestWay());
   if (receivers_->MaxBadFrameCount() > frame_rate_ * 2) {
     receivers_->RequestIntra(1);
     receivers_->ForgetBadFrames();
@@ -80,21 +81,28 @@ std::optional<H264CallControl::Decision> H264CallControl::Decide(const CodedPict
     if (IsConfirmed(last)) {
       connected_ = true;
       kTrace.Info("H264Encoder : Connection Success");
-    } else if (!last_key_ms_ || now_ms - *last_key_ms_ >= confirmation_timeout_ms_) {
+    } else if (!last_key_ms_ ||
+               flow_.IsNextKeyDue(*last_key_ms_, confirmation_timeout_ms_, now_ms)) {
       key_frame = true;
     } else {
       return std::nullopt;
     }
   }
 
-  if (flow_.MustWait(static_cast<uint32_t>(now_ms))) {
+  if (flow_.MustWait(now_ms)) {
     if (key_frame) receivers_->RequestIntra(2);  // later
     return std::nullopt;
   }
   if (key_frame) {
-    return Decision{true, std::min(main_kbps_, kUnconfirmedKbps), 0, kUnconfirmedFecLevel};
+    return Decision{true, std::min(main_kbps_, flow_.LimitKeyRate(kUnconfirmedKbps)), 0,
+                    kUnconfirmedFecLevel};
   }
-  return Decision{false, flow_.LimitRate(main_kbps_), total_kbps_, fec_level_};
+  return Decision{false, flow_.LimitRate(main_kbps_), flow_.LimitTotal(total_kbps_), fec_level_};
+}
+
+void H264CallControl::OnSending(const CodedPicture& picture, size_t bytes, int64_t now_ms) {
+  flow_.OnPicture(static_cast<uint32_t>(picture.number), picture.key_frame, bytes, now_ms,
+                  receivers_);
 }
 
 void H264CallControl::ReadReports() {
@@ -178,7 +186,6 @@ bool H264CallControl::IsConfirmed(const CodedPicture& last) const {
 }
 
 void H264CallControl::OnCoded(const CodedPicture& picture, int64_t now_ms, bool references_left) {
-  flow_.OnPicture(static_cast<uint32_t>(now_ms));
   if (picture.key_frame) {
     last_key_ms_ = now_ms;
     if (first_key_number_ == -1) first_key_number_ = picture.number;

@@ -5,6 +5,7 @@
 #define MODULES_VIDEO_CODING_CODECS_AVCODEC_CALL_CONTROL_H_
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 
@@ -47,6 +48,9 @@ class H264CallControl {
 
   // After a picture was coded. `references_left`: the encoder still has a confirmed one.
   void OnCoded(const CodedPicture& picture, int64_t now_ms, bool references_left);
+
+  // Before its packets leave, when the sender knows its protection.
+  void OnSending(const CodedPicture& picture, size_t bytes, int64_t now_ms);
 
   bool IsConnected() const { return connected_; }
   int32_t AdaptiveLength() const { return flow_.LimitChain(adaptive_length_); }

@@ -14,12 +14,12 @@ namespace {
 constexpr Tracer kTrace{kModuleVideoCoding};
 
 constexpr int32_t kLargePicture = 921600;  // pixels
-constexpr uint32_t kTimeoutMs = 320;
-constexpr uint32_t kTimeoutOfLargePicturesMs = 450;
-constexpr uint32_t kTimeoutOnceConfirmedMs = 2000;
+constexpr int64_t kTimeoutMs = 320;
+constexpr int64_t kTimeoutOfLargePicturesMs = 450;
+constexpr int64_t kTimeoutOnceConfirmedMs = 2000;
 constexpr int32_t kUnconfirmedKbps = 128;
-constexpr int32_t kUnconfirmedFecLevel = 1;  // the strongest
-constexpr float kMainShare = 0.85f;          // of the rate, beside a second stream
+constexpr int32_t kUnconfirmedFecLevel = 2;
+constexpr float kMainShare = 0.85f;  // of the rate, beside a second stream
 
 constexpr double kStartFrameRate = 12;
 constexpr int32_t kLargestWithLadder = 230400;  // pixels
@@ -81,10 +81,11 @@ void VP8FrameControl::BeginAnew(bool force_key_frame) {
   force_key_frame_ = force_key_frame;
   first_key_frame_id_ = -1;
   record_.connected = 0;
+  if (force_key_frame) flow_.BeginAnew();
   confirmation_timeout_ms_ = pixels_ < kLargePicture ? kTimeoutMs : kTimeoutOfLargePicturesMs;
 }
 
-VP8FrameControl::Decision VP8FrameControl::Decide(uint32_t now_ms, bool key_frame_wanted,
+VP8FrameControl::Decision VP8FrameControl::Decide(int64_t now_ms, bool key_frame_wanted,
                                                   uint32_t* target_kbps) {
   Decision decision;
   if (record_.reported_frames < 0) {  // the first one after a start
@@ -92,7 +93,7 @@ VP8FrameControl::Decision VP8FrameControl::Decide(uint32_t now_ms, bool key_fram
     return decision;
   }
   ReadReports();
-  flow_.Update(receivers_.ReportDelayMs(), now_ms);
+  flow_.Update(receivers_.BestWay());
   if (receivers_.MaxBadFrameCount() > record_.frame_rate * 2) {
     receivers_.RequestIntra(1);
     receivers_.ForgetBadFrames();
@@ -119,7 +120,8 @@ VP8FrameControl::Decision VP8FrameControl::Decide(uint32_t now_ms, bool key_fram
     if (IsConfirmed()) {
       record_.connected = 1;
       kTrace.Info("VP8Encoder : Connection Success");
-    } else if (!any_key_frame_ || now_ms - last_key_frame_ms_ >= confirmation_timeout_ms_) {
+    } else if (!any_key_frame_ ||
+               flow_.IsNextKeyDue(last_key_frame_ms_, confirmation_timeout_ms_, now_ms)) {
       key_frame = true;
     } else {
       return decision;
@@ -134,9 +136,9 @@ VP8FrameControl::Decision VP8FrameControl::Decide(uint32_t now_ms, bool key_fram
   record_.adaptive_length = flow_.LimitChain(adaptive_length_);
   record_.target_bitrate = flow_.LimitRate(static_cast<int32_t>(*target_kbps));
   record_.fec_level = record_.saved_fec_level;
-  decision.total_kbps = last_total_kbps_;
+  decision.total_kbps = flow_.LimitTotal(last_total_kbps_);
   if (key_frame) {
-    record_.target_bitrate = std::min(record_.target_bitrate, kUnconfirmedKbps);
+    record_.target_bitrate = std::min(record_.target_bitrate, flow_.LimitKeyRate(kUnconfirmedKbps));
     record_.fec_level = kUnconfirmedFecLevel;
     decision.total_kbps = 0;
   }
@@ -258,7 +260,7 @@ void VP8FrameControl::OnEncodeAttempt(uint32_t now_ms) {
   history[0][1] = static_cast<int32_t>(FrameIntervalMs());
 }
 
-bool VP8FrameControl::OnEncoded(uint32_t now_ms) {
+bool VP8FrameControl::OnEncoded(int64_t now_ms) {
   record_.ack_count = 0;
   if (record_.frame_type == 0) {
     last_key_frame_ms_ = now_ms;
@@ -267,12 +269,14 @@ bool VP8FrameControl::OnEncoded(uint32_t now_ms) {
     force_key_frame_ = false;
   }
   if (IsConnected()) confirmation_timeout_ms_ = kTimeoutOnceConfirmedMs;
-  if (record_.frame_dropped < 1) {
-    flow_.OnPicture(now_ms);
-    return true;
-  }
+  if (record_.frame_dropped < 1) return true;
   record_.frame_type = record_.saved_frame_type;
   return false;
+}
+
+void VP8FrameControl::OnSending(size_t bytes, int64_t now_ms) {
+  flow_.OnPicture(static_cast<uint32_t>(record_.frame_id), record_.frame_type == 0, bytes, now_ms,
+                  &receivers_);
 }
 
 }  // namespace OrvanRTC

@@ -4,6 +4,7 @@
 #ifndef MODULES_VIDEO_CODING_CODECS_VP8_FRAME_CONTROL_H_
 #define MODULES_VIDEO_CODING_CODECS_VP8_FRAME_CONTROL_H_
 
+#include <cstddef>
 #include <cstdint>
 
 #include "modules/video_coding/codecs/picture_flow.h"
@@ -34,12 +35,14 @@ class VP8FrameControl {
     int32_t total_kbps = -1;  // with protection; -1: nothing new
   };
   // key_frame_wanted: by the sender. target_kbps: the encoder's rate, which reports may change.
-  Decision Decide(uint32_t now_ms, bool key_frame_wanted, uint32_t* target_kbps);
+  Decision Decide(int64_t now_ms, bool key_frame_wanted, uint32_t* target_kbps);
 
   void OnEncodeAttempt(uint32_t now_ms);
   void OnEncodeFailed() { record_.ack_count = 0; }
   // False when the encoder took the frame back: it must not be sent.
-  bool OnEncoded(uint32_t now_ms);
+  bool OnEncoded(int64_t now_ms);
+  // Before its packets leave, when the sender knows its protection.
+  void OnSending(size_t bytes, int64_t now_ms);
 
   // Whether a frame may follow now, so that no second has more frames than the rate allows.
   bool IsDue(uint32_t now_ms) const;
@@ -67,8 +70,8 @@ class VP8FrameControl {
   bool force_key_frame_ = false;
   int32_t first_key_frame_id_ = -1;  // since BeginAnew; -1: none yet
   bool any_key_frame_ = false;
-  uint32_t last_key_frame_ms_ = 0;
-  uint32_t confirmation_timeout_ms_ = 0;  // then another key frame follows
+  int64_t last_key_frame_ms_ = 0;
+  int64_t confirmation_timeout_ms_ = 0;  // then another key frame follows
 };
 
 }  // namespace OrvanRTC

@@ -157,7 +157,7 @@ int32_t VP8EncoderImpl::Encode(const I420VideoFrame& frame, const CodecSpecificI
   main_is_unseen_ = IsMainUnseen();
   const bool for_onlookers = !main_is_unseen_ && receivers_.AllTakeSmallStream();
   const VP8FrameControl::Decision decision = control_.Decide(
-      NowMs(), key_frame_wanted || for_onlookers, &main_.config.rc_target_kbps);
+      TickTime::NowMs(), key_frame_wanted || for_onlookers, &main_.config.rc_target_kbps);
   if (decision.total_kbps >= 0) BcManager::GetInstance()->SetTotalRate(decision.total_kbps);
   if (decision.withheld) {
     counters_.OnWithheld();
@@ -208,7 +208,7 @@ int32_t VP8EncoderImpl::EncodeCustom(const I420VideoFrame& frame, const I420Vide
     return kVcmError;
   }
   const bool key_frame = record.frame_type == 0;
-  const bool kept = control_.OnEncoded(NowMs());
+  const bool kept = control_.OnEncoded(TickTime::NowMs());
   FollowLadderStep();
   if (!kept) {
     counters_.OnWithheld();
@@ -301,6 +301,7 @@ int32_t VP8EncoderImpl::DeliverMain(const I420VideoFrame& frame) {
   ReportDelivery();
   // It is encoded all the same: the small stream has its numbers and references.
   const bool leaves = key_frame || !main_is_unseen_;
+  if (custom_mode_ && leaves) control_.OnSending(encoded_.size(), TickTime::NowMs());
   const int32_t result = leaves ? Deliver(frame, key_frame, number, 0) : kVcmOk;
   receivers_.NotifyFrameSent();
   return result;
@@ -377,7 +378,6 @@ int32_t VP8EncoderImpl::setMaxBitrate(int32_t kbps) {
 }
 
 int32_t VP8EncoderImpl::SetSendFecLevel(int32_t level) {
-  constexpr int32_t kMaxFecLevel = 10;
   kTrace.Info("SetSendFecLevel: %d", level);
   if (const int32_t refused = CheckSetting()) return refused;
   level = std::clamp(level, 0, kMaxFecLevel);

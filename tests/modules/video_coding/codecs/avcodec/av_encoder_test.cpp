@@ -191,18 +191,18 @@ TEST_F(AVEncoderTest, RefusesWhatItCannotUse) {
   SetPicture(320, 180);
   EXPECT_EQ(Send(), "-1") << "not asked for";
   SetPicture(640, 360);
-  EXPECT_EQ(Send(320), "key 1");
+  EXPECT_EQ(Send(400), "key 1");
   h264.main_bytes = [] { return -1; };
-  EXPECT_EQ(Send(320), "-1");
+  EXPECT_EQ(Send(800), "-1");
   h264.main_bytes = nullptr;
   delivery_result_ = -5;
-  EXPECT_EQ(Send(320), "-5");
+  EXPECT_EQ(Send(800), "-5");
 }
 
 TEST_F(AVEncoderTest, OnlyKeyFramesLeaveUntilOneIsConfirmed) {
   const struct {
     VideoCodec codec;
-    int64_t interval_ms;
+    int64_t interval_ms;  // of the first two; each further one is twice as long
   } cases[] = {{Codec(640, 360, 15, 600), 320}, {Codec(1280, 720, 15, 900), 450}};
   for (const auto& one : cases) {
     Start(one.codec);
@@ -213,13 +213,14 @@ TEST_F(AVEncoderTest, OnlyKeyFramesLeaveUntilOneIsConfirmed) {
       if (sent == "-") continue;
       EXPECT_EQ(sent, "key " + std::to_string(key_frames.size()));
       if (!key_frames.empty()) {
-        EXPECT_EQ(now_ms - key_frames.back(), one.interval_ms);
+        const int64_t interval_ms = one.interval_ms << (key_frames.size() - 1);
+        EXPECT_NEAR(now_ms - key_frames.back(), interval_ms, 100) << "and the packets' time";
       }
       key_frames.push_back(now_ms);
       EXPECT_EQ(receiver_.manager->GetTotalRate(), 256) << "not touched";
-      EXPECT_EQ(BcManager::GetInstance()->GetFecRatioLevel(), 1);
+      EXPECT_EQ(BcManager::GetInstance()->GetFecRatioLevel(), 2);
     }
-    EXPECT_EQ(key_frames.size(), static_cast<size_t>(2000 / one.interval_ms + 1));
+    EXPECT_EQ(key_frames.size(), 3u);
     VideoEncoderStatistics statistics;
     encoder_.EncoderStatistics(&statistics);
     EXPECT_EQ(statistics.encode_calls, 2000);
@@ -273,7 +274,7 @@ TEST_F(AVEncoderTest, PicturesWaitForAFullLink) {
   receiver_.Report(6, "1");
   h264.TakeCalls();
   EXPECT_EQ(Send(500), "delta 7");
-  EXPECT_EQ(h264.TakeCalls(), "258=1, confirmed 6, 512=200, 262=1, encode");
+  EXPECT_EQ(h264.TakeCalls(), "258=1, confirmed 6, 512=181, 262=1, encode") << "it rises again";
 }
 
 TEST_F(AVEncoderTest, RatesFollowTheReports) {
@@ -294,7 +295,7 @@ TEST_F(AVEncoderTest, RatesFollowTheReports) {
   receiver_.AskForKeyFrame();
   EXPECT_EQ(Send(), "key 3");
   EXPECT_NE(h264.TakeCalls().find("260=1, 512=128, 262=1"), std::string::npos);
-  EXPECT_EQ(BcManager::GetInstance()->GetFecRatioLevel(), 1);
+  EXPECT_EQ(BcManager::GetInstance()->GetFecRatioLevel(), 2);
   receiver_.AskForKeyFrame();
   EXPECT_EQ(Send(), "delta 4") << "the key frame answers this, too";
   EXPECT_NE(h264.TakeCalls().find(rate + ", 262=1"), std::string::npos);

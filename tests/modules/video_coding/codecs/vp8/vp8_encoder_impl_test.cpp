@@ -145,7 +145,7 @@ TEST_F(VP8EncoderImplTest, RefusesWhatItCannotUse) {
 TEST_F(VP8EncoderImplTest, OnlyKeyFramesLeaveUntilOneIsConfirmed) {
   const struct {
     VideoCodec codec;
-    int64_t interval_ms;
+    int64_t interval_ms;  // of the first two; each further one is twice as long
   } kCases[] = {{Codec(), 320}, {Codec(1280, 720), 450}};
   for (const auto& c : kCases) {
     Start(c.codec);
@@ -156,12 +156,13 @@ TEST_F(VP8EncoderImplTest, OnlyKeyFramesLeaveUntilOneIsConfirmed) {
       if (sent == "-1") continue;
       EXPECT_EQ(sent, "key " + std::to_string(key_frames.size()));
       if (!key_frames.empty()) {
-        EXPECT_EQ(now_ms - key_frames.back(), c.interval_ms);
+        const int64_t interval_ms = c.interval_ms << (key_frames.size() - 1);
+        EXPECT_NEAR(now_ms - key_frames.back(), interval_ms, 100) << "and the packets' time";
       }
       key_frames.push_back(now_ms);
-      EXPECT_EQ(BcManager::GetInstance()->GetFecRatioLevel(), 1);
+      EXPECT_EQ(BcManager::GetInstance()->GetFecRatioLevel(), 2);
     }
-    EXPECT_EQ(key_frames.size(), static_cast<size_t>(2000 / c.interval_ms + 1));
+    EXPECT_EQ(key_frames.size(), 3u);
   }
 }
 
@@ -192,7 +193,7 @@ TEST_F(VP8EncoderImplTest, ConfirmationsAndReportsRunTheCall) {
   EXPECT_EQ(total_kbps, receiver_.manager->GetTotalRate());
   EXPECT_EQ(Send(66, kKeyFrame), "key 5");
   EXPECT_EQ(vp8.TakeCalls(), "640x360 key at 128");
-  EXPECT_EQ(BcManager::GetInstance()->GetFecRatioLevel(), 1);
+  EXPECT_EQ(BcManager::GetInstance()->GetFecRatioLevel(), 2);
   EXPECT_EQ(send_kbps_, 0);
   EXPECT_EQ(Send(66, kKeyFrame), "delta 6") << "the key frame before it will do";
   EXPECT_EQ(vp8.TakeCalls(), at_new_rate);
