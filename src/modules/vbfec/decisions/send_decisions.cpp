@@ -16,18 +16,20 @@ namespace {
 constexpr int32_t kVideoShare = 900;
 constexpr int32_t kHighestRate = INT32_MAX / kVideoShare;
 constexpr int32_t kBaseReports = 10;
+constexpr int32_t kLeastFreeRate = 300;  // kbit/s
 
 // Small pictures need no more than this, however wide the link.
 struct SizeLimit {
   int32_t cap;
-  int32_t threshold;  // below it the rate recovers from a bad phase, and the delay starts over
+  int32_t threshold;   // below it the rate recovers from a bad phase, and the delay starts over
+  int32_t first_free;  // the least as soon as the way is known to be wide
 };
 
 constexpr SizeLimit LimitFor(int32_t pixels) {
-  if (pixels > 307200) return {1000, 400};
-  if (pixels >= 230400) return {600, 200};
-  if (pixels >= 76800) return {600, 50};
-  return {400, 50};
+  if (pixels > 307200) return {1000, 400, 500};
+  if (pixels >= 230400) return {600, 200, 200};
+  if (pixels >= 76800) return {600, 50, 200};
+  return {400, 50, 200};
 }
 
 }  // namespace
@@ -76,7 +78,7 @@ SendDecisions::Outcome SendDecisions::CheckBandwidth(int32_t picture_pixels) {
     bandwidth_ = std::clamp(bandwidth_, 300, 600);
     max_video_bandwidth_ = bandwidth_ - 100;
   } else {
-    FollowDelay();
+    FollowDelay(LimitFor(picture_pixels).first_free);
     max_video_bandwidth_ = std::max(max_video_bandwidth_, bandwidth_);
     if (smoothed_loss_ > 0.2 && bandwidth_ > 150) {
       max_video_bandwidth_ =
@@ -115,10 +117,18 @@ SendDecisions::Outcome SendDecisions::CheckBandwidth(int32_t picture_pixels) {
 }
 
 // Rises while frames arrive without delay. What to do when there is a queue is the meter's to say.
-void SendDecisions::FollowDelay() {
-  if (way_.State(0).limit_kbps > 0) return;
+void SendDecisions::FollowDelay(int32_t first_free_kbps) {
+  if (const int32_t way_kbps = way_.State(0).limit_kbps; way_kbps > 0) {
+    // Once it is free again, the rate goes on from what it carried when it was full.
+    if (way_.WasFull()) {
+      max_video_bandwidth_ = std::min(max_video_bandwidth_, std::max(way_kbps, kLeastFreeRate));
+    }
+    return;
+  }
   const int64_t queued_ms = accumulated_ms_ - std::min(accumulated_base_ms_, earlier_base_ms_);
   int64_t rate = max_video_bandwidth_;
+  // The first pictures left spread, so the receiver could not see how much the way carries.
+  if (!std::exchange(way_was_free_, true)) rate = std::max<int64_t>(rate, first_free_kbps);
   if (queued_ms <= 19) {
     rate += rate / 64 + 15;
   } else if (queued_ms <= 29) {

@@ -56,7 +56,7 @@ class SendDecisions {
   void SetReferenceKind(int32_t kind) { reference_kind_ = kind; }
 
  private:
-  void FollowDelay();
+  void FollowDelay(int32_t first_free_kbps);
   void LimitByPictureSize(int32_t picture_pixels);
 
   // Set from outside; the first four outlive a reset.
@@ -76,6 +76,7 @@ class SendDecisions {
   std::array<uint32_t, 256> encode_times_ms_ = {};  // by frame number; 0: none
 
   WayMeter way_;
+  bool way_was_free_ = false;
 
   bool first_check_ = true;
   int32_t max_video_bandwidth_ = 0;

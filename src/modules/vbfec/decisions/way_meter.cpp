@@ -134,6 +134,7 @@ void WayMeter::OnInTime(bool shows_limit, double elapsed_ms, int64_t now_ms) {
   const double rise = std::min(kSlowRise + kRiseGrowth * calm_s, kFastestRise);
   limit_ *= 1 + rise * std::min(elapsed_ms, 500.0) / 1000;
   if (limit_ > kNoLimit) limit_ = 0;
+  was_full_ = was_full_ && limit_ > 0;
 }
 
 void WayMeter::OnLate(double bits, double ms, int64_t queued_ms, int64_t now_ms) {
@@ -183,6 +184,7 @@ void WayMeter::Judge(int64_t queued_ms, int64_t now_ms) {
       limit_ = late_.limit_before == 0 ? 2 * limit_ : std::min(2 * limit_, late_.limit_before);
     } else if (limit_ == 0 || share < limit_) {
       limit_ = std::max(share, kLeastLimit);
+      was_full_ = true;
     }
     late_.cut_ms = now_ms;
     late_.cut_queue_ms = queued_ms;

@@ -46,6 +46,7 @@ class WayMeter {
   }
 
   WayState State(int64_t now_ms) const;
+  bool WasFull() const { return was_full_; }  // the limit comes from that
 
  private:
   static constexpr size_t kMostPictures = 64;  // further ones push out the oldest
@@ -95,6 +96,7 @@ class WayMeter {
   Range smooth_range_;  // of the line above
   int64_t last_report_ms_ = 0;
   double limit_ = 0;  // 0: none
+  bool was_full_ = false;
   int64_t calm_since_ms_ = 0;
   int64_t drained_ms_ = 0;
   Late late_;
