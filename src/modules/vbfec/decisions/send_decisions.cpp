@@ -27,9 +27,9 @@ struct SizeLimit {
 
 constexpr SizeLimit LimitFor(int32_t pixels) {
   if (pixels > 307200) return {1000, 400, 500};
-  if (pixels >= 230400) return {600, 200, 200};
-  if (pixels >= 76800) return {600, 50, 200};
-  return {400, 50, 200};
+  if (pixels >= 230400) return {600, 200, 0};
+  if (pixels >= 76800) return {600, 50, 0};
+  return {400, 50, 0};
 }
 
 }  // namespace
