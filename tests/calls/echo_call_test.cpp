@@ -138,8 +138,9 @@ TEST(EchoCallTest, TheOtherSideDoesNotComeBack) {
   bool is_busy = false;
   for (size_t i = 0; i < calls.size(); ++i) {
     SCOPED_TRACE(kCases[i].name);
-    // Echo control has to find its way again after lost sound, which is another matter. Not all of
-    // that is counted, but it doesn't happen to every call.
+    // Echo control has to find its way again after lost sound, which is another matter. On a busy
+    // machine it also loses its way since the playout no longer waits for the capture: a known
+    // fault, which this passes over unless every attempt shows it.
     const auto was_disturbed = [&] {
       return HasLostSound(*calls[i]) || LevelDb(calls[i]->a().heard, kOnlyA) > plain_echo - 25;
     };
