@@ -301,6 +301,10 @@ void PrintEngine(int user, const CallReport& report, double seconds, int packets
   if (report.missing_percent >= 0) {
     printf("user %d sound missing when due: %.1f %%\n", user, report.missing_percent);
   }
+  if (report.settled_missing_percent >= 0) {
+    printf("user %d sound missing after five seconds: %.1f %%\n", user,
+           report.settled_missing_percent);
+  }
   printf("user %d processor share: %.1f %%\n", user, 100 * report.processor_share);
 }
 
@@ -370,7 +374,7 @@ void PrintLipSync(const char* who, const Claps& claps, uint32_t talker, const So
 bool PrintHearing(const Turns& turns, int listener, int talker, const Sound& said,
                   const Sound& heard, const Claps& claps, const ShownVideo& shown) {
   if (!turns.IsHeard(talker - 1)) return true;  // the call was too short for this one
-  int least = kMostSeconds * 1000, most = -1, gap = 0;
+  int least = kMostSeconds * 1000, most = -1, latest = 0, gap = 0;
   double said_level = 0, heard_level = 0;
   bool understood = true;
   for (int turn = talker - 1; turns.IsHeard(turn); turn += turns.users) {
@@ -383,6 +387,7 @@ bool PrintHearing(const Turns& turns, int listener, int talker, const Sound& sai
     }
     least = std::min(least, hearing.least_delay_ms);
     most = std::max(most, hearing.most_delay_ms);
+    latest = hearing.most_delay_ms;
     gap = std::max(gap, hearing.longest_gap_ms);
     said_level = SpeechLevel(said, begin, length);
     heard_level = hearing.level;
@@ -393,6 +398,7 @@ bool PrintHearing(const Turns& turns, int listener, int talker, const Sound& sai
   if (most < 0) return false;
   printf("%s mouth to ear: %d ms\n", who, most);
   printf("%s mouth to ear, least: %d ms\n", who, least);
+  printf("%s mouth to ear, last turn: %d ms\n", who, latest);
   printf("%s longest gap: %d ms\n", who, gap);
   PrintLipSync(who, claps, static_cast<uint32_t>(talker), heard, shown);
   printf("%s level said: %.0f dBFS\n", who, said_level);

@@ -19,7 +19,9 @@ constexpr char kMicrophone[] = "call-microphone", kSpeaker[] = "call-speaker";
 // The speaker is heard by the microphone, as in every room.
 constexpr int kEchoDelayMs = 30;
 constexpr float kEchoGain = 0.2f;
-constexpr int kFramesInReport = 100;  // of 20 ms, in the two seconds that a report covers
+constexpr int kFramesInReport = 100;  // of 20 ms, in the time that a report covers
+constexpr double kSecondsInReport = 2;
+constexpr double kSettledSeconds = 5;  // a narrow way is known by then
 // In the engine's list, but not for speech that is sent.
 constexpr std::string_view kNeverSent[] = {"CN", "red", "DRIM"};
 
@@ -68,6 +70,10 @@ class Host final : public OrvanRTC::HostAudioTransport,
     packets_late += stats->frame_counts[3];
     missing_frames += stats->lost_frames;
     judged_frames += kFramesInReport;
+    if (SecondsNow() > settled) {
+      settled_missing_frames += stats->lost_frames;
+      settled_judged_frames += kFramesInReport;
+    }
     return 0;
   }
 
@@ -77,6 +83,8 @@ class Host final : public OrvanRTC::HostAudioTransport,
 
   std::atomic<int32_t> packets_sent{0}, bytes_sent{0}, last_payload_type{0};
   std::atomic<int32_t> packets_late{0}, missing_frames{0}, judged_frames{0};
+  std::atomic<double> settled{1e18};  // reports from then on tell nothing of the call's start
+  std::atomic<int32_t> settled_missing_frames{0}, settled_judged_frames{0};
 
  private:
   void Tell(const char* what, int32_t code) const {
@@ -131,6 +139,8 @@ std::string CodecNames(OrvanRTC::AudioFacade* audio) {
   }
   return names;
 }
+
+double Percent(int part, int whole) { return whole == 0 ? -1 : 100.0 * part / whole; }
 
 // Speaks into the microphone and listens at the speaker until all is said.
 Sound TalkAndListen(const Sound& said, double begin) {
@@ -200,14 +210,15 @@ CallReport TakePart(const CallUser& user, const NetworkSocket& network,
   host.packets_sent = host.bytes_sent = 0;  // without those of the start
   const double busy = ProcessorSeconds();
   report.begin = SecondsNow();
+  host.settled = report.begin + kSettledSeconds + kSecondsInReport;
   *heard = TalkAndListen(user.said, report.begin);
   const double own_time = ProcessorSeconds() - busy, length = SecondsNow() - report.begin;
   report.packets_sent = host.packets_sent;
   report.bytes_sent = host.bytes_sent;
   report.payload_type = host.last_payload_type;
   report.packets_late = host.packets_late;
-  report.missing_percent =
-      host.judged_frames == 0 ? -1 : 100.0 * host.missing_frames / host.judged_frames;
+  report.missing_percent = Percent(host.missing_frames, host.judged_frames);
+  report.settled_missing_percent = Percent(host.settled_missing_frames, host.settled_judged_frames);
 
   host.Stop();  // before the engine ends, nobody may call it any more
   if (has_video) {

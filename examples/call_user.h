@@ -29,7 +29,8 @@ struct CallReport {
   int32_t packets_sent, bytes_sent, payload_type;
   int32_t packets_late;    // of all the others, after their time and still of use
   double missing_percent;  // of the others' sound, not there when it was due; negative: not known
-  double processor_share;  // of one core
+  double settled_missing_percent;  // the same without the first five seconds
+  double processor_share;          // of one core
   VideoReport video;
 };
 
