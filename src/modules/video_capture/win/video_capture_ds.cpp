@@ -156,7 +156,7 @@ HRESULT VideoCaptureDS::ConnectDVCamera() {
   }
   result = graph_->ConnectDirect(dv_output_pin_.get(), sink_pin_.get(), nullptr);
   if (result == E_DEVICE_BUSY) {
-    trace_.Error("Failed to connect capture device, busy");
+    trace_.Error("Failed to connect the capture device, busy");
   } else if (FAILED(result)) {
     trace_.Error("Failed to connect capture device to the send graph: 0x%x",
                  static_cast<unsigned>(result));
