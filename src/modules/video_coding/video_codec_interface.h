@@ -131,11 +131,13 @@ class DecodeCompleteCallback {
 // What the coding modules tell the video engine of their codecs.
 class CodecObserver {
  public:
-  virtual void OnSendBitrate(int32_t kbps) = 0;
+  // Of encoders.
+  virtual void OnSendBitrate(int32_t /*kbps*/) {}
   // 0 when the pictures will have the new size, else -1.
-  virtual int32_t onRequestVideoFrameResize(int32_t width, int32_t height) = 0;
-  virtual void OnTestInputRestart() = 0;  // the test input file began anew
-  virtual void OnFrameDecoded(uint32_t uid, bool succeeded, int32_t decode_ms) = 0;
+  virtual int32_t onRequestVideoFrameResize(int32_t /*width*/, int32_t /*height*/) { return -1; }
+  virtual void OnTestInputRestart() {}  // the test input file began anew
+  // Of decoders.
+  virtual void OnFrameDecoded(uint32_t /*uid*/, bool /*succeeded*/, int32_t /*decode_ms*/) {}
 
  protected:
   ~CodecObserver() = default;

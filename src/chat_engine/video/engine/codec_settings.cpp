@@ -127,7 +127,6 @@ int32_t VideoEngineImpl::SwitchCodecMode(bool custom, int32_t index) {
     CustomCodecModeFlag = mode;
     PrepareRtpForMode();
     sending_module_->RegisterTransportCallback(this);
-    sending_module_->RegisterSendStatisticsCallback(this);
     return setCodec(codec, target_width_, target_height_);
   };
   const int32_t result = enter(custom, index);

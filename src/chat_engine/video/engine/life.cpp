@@ -73,14 +73,15 @@ VideoEngineImpl::VideoEngineImpl(HostEventHandler* event_handler, ChEVideoSync* 
       process_thread_(ProcessThread::Create("VideoProcessThread"), ProcessThread::Destroy),
       packer_(std::make_unique<ViEPacker>(kVideoEngineId, process_thread_.get(), sending_module_)),
       unpacker_(std::make_shared<ViEUnpacker>(kVideoEngineId)),
-      sync_(this, audio_sync),
-      remote_frames_(-1, kVideoEngineId),
+      video_delay_(kVideoEngineId, audio_sync, unpacker_.get(), &renderers_),
+      decoders_(kVideoEngineId, cores_,
+                {unpacker_.get(), &renderers_, &video_delay_, &receiver_counts_, &transport_}),
+      sync_(&video_delay_, audio_sync),
       device_monitor_(VideoDeviceMonitor::Create(&inputs_, this)) {
   FecSetTextSink(TraceTransportText);
   event_handler_.Set(event_handler);
   transport_.Set(&silent_transport);
   ParticipantManager::Instance().SetVideoEngineAlive(true);
-  decoding_->Set(this);
   local_frames_->SetEngine(this);
   RenderEventReceiver().Set(this);
   SetPushedPictureReceiver(this);
@@ -145,7 +146,7 @@ bool VideoEngineImpl::StartModules() {
 
   if (!RegisterFirstCodec()) return false;
   packer_->SetPacketSink(this);
-  unpacker_->SetDataCallback(this);
+  unpacker_->SetDataCallback(&decoders_);
   unpacker_->SetBackChannelObserver(this);
   unpacker_->SetRtpRtcpModule(rtp_rtcp_.get());
 
@@ -157,9 +158,6 @@ bool VideoEngineImpl::StartModules() {
   }
   if (sending_module_->RegisterTransportCallback(this) != 0) {
     return fail(": VCM::RegisterTransportCallback failure");
-  }
-  if (sending_module_->RegisterSendStatisticsCallback(this) != 0) {
-    return fail(": VCM::RegisterSendStatisticsCallback failure");
   }
   if (sending_module_->RegisterQMCallback(this) != 0) {
     return fail(": VCM::RegisterQMCallback failure");
@@ -195,7 +193,7 @@ int32_t VideoEngineImpl::terminate() {
   // A host that is in a renderer just now may have started again what was stopped, and still uses
   // this engine.
   for (const auto& renderer : renderers_.RemoveAll()) {
-    remote_frames_.DeregisterFrameCallback(renderer.get());
+    decoders_.Frames().DeregisterFrameCallback(renderer.get());
   }
   AwaitHostRenderers();
   stopCapture();
@@ -214,7 +212,7 @@ VideoEngineImpl::~VideoEngineImpl() {
   RemovePushedPictureReceiver(this);
   terminate();
   receiving_.Set(nullptr);
-  decoding_->Set(nullptr);
+  decoders_.Close();
   local_frames_->SetEngine(nullptr);
   RenderEventReceiver().Remove(this);
   unpacker_->SetDataCallback(nullptr);
@@ -222,7 +220,6 @@ VideoEngineImpl::~VideoEngineImpl() {
   ParticipantManager::Instance().SetVideoEngineAlive(false);
   device_monitor_.reset();
   sending_module_->RegisterTransportCallback(nullptr);
-  sending_module_->RegisterSendStatisticsCallback(nullptr);
   sending_module_->RegisterCodecObserver(nullptr);
   packer_->SetPacketSink(nullptr);
   unpacker_->SetRtpRtcpModule(nullptr);

@@ -2,6 +2,7 @@
 #include "chat_engine/video/engine/video_engine_impl.h"
 #include "common_video/video_stats.h"
 #include "engine_profile/engine_profile.h"
+#include "modules/vbfec/back_channel/bc_manager.h"
 
 namespace OrvanRTC {
 namespace {
@@ -20,7 +21,7 @@ void VideoEngineImpl::DeliverFrame(I420VideoFrame& frame, std::span<const uint32
   constexpr char kName[] = "orvan::media::VideoEngine::DeliverFrame";
   if (!inited_) return;
   packer_->SetCSRCs(csrcs);
-  ++delivered_frames_;
+  sent_counts_.OnCaptured();
   frame.SetTimestamp(static_cast<uint32_t>(frame.RenderTimeMs() * 90));
 
   // What the pre-processor hands out is valid until it gets the next picture.
@@ -33,10 +34,7 @@ void VideoEngineImpl::DeliverFrame(I420VideoFrame& frame, std::span<const uint32
     return;
   }
   const I420VideoFrame& picture = processed ? *processed : frame;
-  sent_streams_[0].width = picture.Width();
-  sent_streams_[0].height = picture.Height();
-  sent_streams_[1].width = picture.Width() / 2;
-  sent_streams_[1].height = picture.Height() / 2;
+  sent_counts_.OnPicture(picture.Width(), picture.Height());
 
   const VideoCodecType type = sending_module_->SendCodecType();
   if (type == kVideoCodecUnknown) return;
@@ -105,10 +103,7 @@ int32_t VideoEngineImpl::SendPacket(std::span<uint8_t> packet, int32_t frame_typ
     return 1;
   }
   VideoStatsIncrement(stream == 0 ? kStatsToSendVPacksMaster : kStatsToSendVPacksSmall);
-  SentStream& sent = sent_streams_[stream == 0 ? 0 : 1];
-  sent.bytes += static_cast<int32_t>(packet.size());
-  ++sent.packets;
-  if (sent.last_frame_number.exchange(frame_number) != frame_number && stream != 0) ++sent.frames;
+  sent_counts_.OnPacket(stream, packet.size(), frame_number);
 
   const int32_t orientation = SendOrientation();
   const bool custom = CustomCodecModeFlag;
@@ -136,6 +131,19 @@ int32_t VideoEngineImpl::SendPacket(std::span<uint8_t> packet, int32_t frame_typ
   }
   VideoStatsIncrement(stream == 0 ? kStatsSentVPacksMaster : kStatsSentVPacksSmall);
   return 0;
+}
+
+void VideoEngineImpl::OnBackChannelManager(uint32_t uid,
+                                           const std::shared_ptr<BcManager>& manager) {
+  if (manager) {
+    // The user may have asked before there was a back channel.
+    if (const auto participant = participants_.GetParticipant(uid)) {
+      manager->SetLowStreamRequest(participant->low_stream_request);
+    }
+    sending_module_->AddStream(uid, manager);
+  } else {
+    sending_module_->RemoveStream(uid);
+  }
 }
 
 int32_t VideoEngineImpl::SendMessage(uint32_t uid, std::span<const uint8_t> message) {

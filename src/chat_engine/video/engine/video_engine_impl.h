@@ -14,10 +14,11 @@
 #include <string>
 #include <vector>
 
-#include "chat_engine/video/engine/frame_provider.h"
 #include "chat_engine/video/engine/video_packer.h"
 #include "chat_engine/video/host/receiver_counts.h"
+#include "chat_engine/video/host/sent_counts.h"
 #include "chat_engine/video/host/video_registrations.h"
+#include "chat_engine/video/receiving/user_decoders.h"
 #include "chat_engine/video/receiving/video_unpacker.h"
 #include "chat_engine/video/sources/input_manager.h"
 #include "chat_engine/video/sources/local_frame_observer.h"
@@ -25,6 +26,7 @@
 #include "chat_engine/video/users/participant_manager.h"
 #include "chat_engine/video/users/receive_rate_observer.h"
 #include "chat_engine/video/users/sync_module.h"
+#include "chat_engine/video/users/video_delay.h"
 #include "chat_engine/video/views/narrow_way.h"
 #include "chat_engine/video/views/render_manager.h"
 #include "chat_engine/video_engine_control.h"
@@ -40,16 +42,6 @@
 
 namespace OrvanRTC {
 
-// What has left in one stream; written by the sending threads.
-struct SentStream {
-  std::atomic<int32_t> width{640};
-  std::atomic<int32_t> height{360};
-  std::atomic<int32_t> last_frame_number{0};
-  std::atomic<int32_t> bytes{0};
-  std::atomic<int32_t> frames{0};  // of the second stream only; the encoder counts the main one's
-  std::atomic<int32_t> packets{0};
-};
-
 constexpr int32_t kVideoEngineId = 0;        // there is one engine with video in a process
 constexpr int32_t kMostFrameRate = 30;       // that leaves the pre-processing
 constexpr int32_t kLeastMaxBitrate = 10000;  // bit/s; below it somebody means kbit/s
@@ -58,18 +50,11 @@ constexpr int32_t kLeastMaxBitrate = 10000;  // bit/s; below it somebody means k
 // that several threads use are atomics, host objects or belong to a lock named beside them.
 class VideoEngineImpl final : public VideoEngineControl,
                               public VCMPacketizationCallback,
-                              public VCMSendStatisticsCallback,
                               public VCMQMSettingsCallback,
-                              public VCMReceiveCallback,
-                              public VCMFrameTypeCallback,
-                              public VCMReceiveStatisticsCallback,
-                              public VCMDecoderTimingCallback,
                               public CodecObserver,
                               public PushedPictureReceiver,
                               public ViEPacketSink,
-                              public ViEPayloadCallback,
                               public ViEBackChannelObserver,
-                              public ViESyncCallback,
                               public VideoRenderObserver,
                               public VideoDeviceChangeCallback {
  public:
@@ -92,10 +77,10 @@ class VideoEngineImpl final : public VideoEngineControl,
                    int64_t capture_time_ms, std::span<const uint8_t> payload,
                    const FragmentationHeader* fragmentation, const RTPVideoHeader* video_header,
                    int32_t frame_number, int32_t stream) override;
-  int32_t SendStatistics(uint32_t, uint32_t) override { return 0; }
   int32_t SendPacket(std::span<uint8_t> packet, int32_t frame_type, int32_t frame_number,
                      int32_t packet_count, int32_t packet_index, int32_t stream) override;
   int32_t SendMessage(uint32_t uid, std::span<const uint8_t> message) override;
+  void OnBackChannelManager(uint32_t uid, const std::shared_ptr<BcManager>& manager) override;
 
   // --- engine/: codec settings ---
   int32_t setCodec(int32_t index) override;
@@ -114,23 +99,10 @@ class VideoEngineImpl final : public VideoEngineControl,
   int32_t receiveNetMessage(uint32_t uid, const uint8_t* data, uint32_t length) override;
   int32_t checkRemoteUsers() override;
   int32_t requestRemoteKeyFrame(uint32_t uid) override;
-  int32_t setVideoDelay(uint32_t uid, int32_t delay_ms) override;  // at once; the host's
+  int32_t setVideoDelay(uint32_t uid, int32_t delay_ms) override {
+    return video_delay_.Set(uid, delay_ms);
+  }
   int32_t stopRemoteVideo(uint32_t uid) override;
-  int32_t OnReceivePayload(uint32_t uid, std::span<const uint8_t> payload,
-                           const ReceivedRtpHeader& header, int32_t flags) override;
-  void OnBackChannelCreated(uint32_t uid, const std::shared_ptr<BcManager>& manager) override;
-  void OnBackChannelManager(uint32_t uid, const std::shared_ptr<BcManager>& manager) override;
-  int32_t FrameToRender(uint32_t uid, I420VideoFrame& frame) override;
-  int32_t OnReferenceFrameDecoded(uint64_t) override { return 0; }
-  int32_t RequestKeyFrame(uint32_t uid) override;
-  int32_t SliceLossIndicationRequest(uint64_t) override { return 0; }
-  int32_t ReceiveStatistics(uint32_t, uint32_t) override { return 0; }
-  void OnDecoderTiming(int32_t, int32_t, int32_t, int32_t, int32_t, int32_t, int32_t) override {}
-  void OnFrameDecoded(uint32_t uid, bool succeeded, int32_t decode_ms) override;
-  // For lip sync, which leaves an audience its buffer.
-  int32_t GetVideoDelay(uint32_t uid) override;
-  int32_t SetVideoDelay(uint32_t uid, int32_t delay_ms) override;
-  std::vector<uint32_t> ListUsers() override;
 
   // --- views/ ---
   int32_t startRemoteRender(uint32_t uid) override;
@@ -207,15 +179,6 @@ class VideoEngineImpl final : public VideoEngineControl,
   const char* getStatusText() override;
 
  private:
-  // Remote pictures on their way to the views; the target is the uid.
-  class RemoteFrames final : public ViEFrameProviderBase {
-   public:
-    using ViEFrameProviderBase::ViEFrameProviderBase;
-
-   private:
-    void ObserversChanged() override {}
-  };
-
   // --- engine/ ---
   bool StartModules();
   bool RegisterFirstCodec();
@@ -236,15 +199,9 @@ class VideoEngineImpl final : public VideoEngineControl,
   // the user, if it is not -1, resets the decoder.
   std::shared_ptr<VideoCodingModule> GetCodingModule(uint32_t uid, bool create, int32_t stream_type,
                                                      int32_t codec_class);
-  std::shared_ptr<VideoCodingModule> CreateDecoding(uint32_t uid, int32_t codec_class);
-  bool SetUpCodingModule(VideoCodingModule* coding_module);
-  bool StartOwnReceiving(UserDecoding* decoding);
   int32_t ReceivePacket(uint32_t uid, const VideoPacketInfo& packet);
   int32_t ReceiveMessage(uint32_t uid, std::span<const uint8_t> message);
   int32_t FollowCodec(uint32_t uid, const VideoPacketInfo& packet);  // 0: the packet is of use
-  int32_t AudienceDelayMs() const;  // that pictures and voice have at least
-  void SetRemoteRotation(uint32_t uid, uint8_t quarter_turns);
-  bool ShowToHost(uint32_t uid, I420VideoFrame& frame);  // false: the host does not want it seen
   void RequestPeriodicKeyFrames(int64_t now_ms);
   std::vector<uint32_t> ListSilentUsers(int64_t now_ms);
   void TellIdleUsers(int64_t now_ms);
@@ -255,9 +212,6 @@ class VideoEngineImpl final : public VideoEngineControl,
   void stopInvisibleRenderers();
   bool doesRendererExists(uint32_t uid);
   uint32_t StreamId(uint32_t uid) const;  // under which the user's pictures are drawn
-  void SetStreamRotation(uint32_t uid, int32_t rotation);
-  int32_t SetStreamDelay(uint32_t uid, int32_t delay_ms);  // -1 without a stream
-  int32_t GetStreamDelay(uint32_t uid);                    // 0 without a stream
   void switchStream(uint32_t uid, int32_t stream);
   void chooseStreams();
   void WatchWay(int64_t now_ms);
@@ -303,24 +257,21 @@ class VideoEngineImpl final : public VideoEngineControl,
   void GetCapturedSize(int32_t* width, int32_t* height);
 
   // --- host/ ---
-  // All counts start anew. The encoder's answer.
-  int32_t TakeStatistics(bool report);
+  // All counts start anew. interval_ms: since the last round of housekeeping, or 0. The encoder's
+  // answer.
+  int32_t TakeStatistics(bool report, int32_t interval_ms);
   void LogQuality(const VideoSendStats& sent, const std::vector<VideoReceiverStats>& received);
   std::string UserStatus(uint32_t uid, int32_t Participant::*rendered_frames);
 
   const Tracer trace_{kModuleVideoEngine, kVideoEngineId};
-  const int32_t engine_id_ = kVideoEngineId;
   const int32_t cores_;
 
   // Host objects.
   HostObject<HostEventHandler> event_handler_;
   HostObject<HostVideoTransport> transport_;
-  // Set while packets are accepted. Whoever receives or decodes enters through it, so that taking
-  // it away waits for them.
+  // Set while packets are accepted. Whoever receives enters through it, so that taking it away
+  // waits for them.
   HostObject<VideoEngineImpl> receiving_;
-  // And for the decode threads of the standard mode, which may outlive the engine.
-  const std::shared_ptr<HostObject<VideoEngineImpl>> decoding_ =
-      std::make_shared<HostObject<VideoEngineImpl>>();
 
   ChEVideoSync* const audio_sync_;
   ParticipantManager& participants_ = ParticipantManager::Instance();
@@ -331,9 +282,10 @@ class VideoEngineImpl final : public VideoEngineControl,
   const std::unique_ptr<ProcessThread, void (*)(ProcessThread*)> process_thread_;
   std::unique_ptr<ViEPacker> packer_;
   std::shared_ptr<ViEUnpacker> unpacker_;
-  ViESyncModule sync_;
-  RemoteFrames remote_frames_;
   ViERenderManager renderers_{kVideoEngineId};
+  VideoDelay video_delay_;
+  UserDecoders decoders_;
+  ViESyncModule sync_;
   ViEInputManager inputs_{kVideoEngineId, process_thread_.get()};
   const std::shared_ptr<LocalFrameObserver<VideoEngineImpl>> local_frames_ =
       std::make_shared<LocalFrameObserver<VideoEngineImpl>>();
@@ -368,8 +320,6 @@ class VideoEngineImpl final : public VideoEngineControl,
   // Sending.
   std::mutex picture_lock_;  // one picture at a time on the way to the encode queue
   std::atomic<bool> local_send_{true};
-  SentStream sent_streams_[2];  // the main one, then the one of low rate
-  std::atomic<int32_t> delivered_frames_{0};
   std::atomic<int32_t> capture_device_index_{0};  // 0.. cameras, 1024 engine-fed, 2048, 2049 screen
   std::atomic<int32_t> orientation_base_{90};     // degrees, of the camera
   std::atomic<int32_t> view_orientation_{0};      // quarter turns, of the host's window
@@ -391,7 +341,6 @@ class VideoEngineImpl final : public VideoEngineControl,
   int32_t share_pictures_ = 0;  // of this size, up to a limit
   std::atomic<bool> remote_video_started_{false};
   std::atomic<bool> local_rendering_{false};
-  std::atomic<int32_t> render_rotation_{0};  // degrees
   std::atomic<bool> local_mirror_{true};
   std::atomic<bool> remote_mirror_{false};
   std::atomic<bool> auto_stream_choice_{true};
@@ -401,15 +350,13 @@ class VideoEngineImpl final : public VideoEngineControl,
   std::atomic<bool> way_is_narrow_{false};
 
   // Receiving.
-  std::atomic<int32_t> default_live_delay_ms_{200};
-  std::atomic<int64_t> last_decoder_creation_ms_{0};
   std::atomic<int64_t> last_periodic_key_frame_ms_{0};
   std::atomic<int64_t> last_housekeeping_ms_{0};
-  std::atomic<int32_t> report_interval_ms_{0};  // between the last two rounds of housekeeping
 
   // Statistics for the host.
   std::atomic<int32_t> qos_log_period_{0};  // reports from one log line to the next; 0: none
   std::atomic<uint32_t> qos_log_counter_{0};
+  SentCounts sent_counts_;
   ReceiverCounts receiver_counts_;
 };
 

@@ -163,7 +163,7 @@ int32_t VideoEngineImpl::setDefaultLiveVideoDelay(int32_t delay_ms) {
                  delay_ms);
     return -1;
   }
-  default_live_delay_ms_ = delay_ms;
+  video_delay_.SetLiveMs(delay_ms);
   return 0;
 }
 

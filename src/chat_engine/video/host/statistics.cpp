@@ -17,28 +17,14 @@ std::string Format(const char* format, Values... values) {
   return text.data();
 }
 
-// What is counted starts anew, the rest stays.
-VideoSendStreamStats Take(SentStream* stream) {
-  VideoSendStreamStats taken = {};
-  taken.width = stream->width;
-  taken.height = stream->height;
-  taken.last_frame_number = stream->last_frame_number;
-  taken.bytes = stream->bytes.exchange(0);
-  taken.frames = stream->frames.exchange(0);
-  taken.packets = stream->packets.exchange(0);
-  return taken;
-}
-
 }  // namespace
 
-void VideoEngineImpl::reportStatistics() { TakeStatistics(true); }
+void VideoEngineImpl::reportStatistics() { TakeStatistics(true, 0); }
 
-int32_t VideoEngineImpl::TakeStatistics(bool report) {
+int32_t VideoEngineImpl::TakeStatistics(bool report, int32_t interval_ms) {
   VideoSendStats sent = {};
-  sent.main_stream = Take(&sent_streams_[0]);
-  sent.second_stream = Take(&sent_streams_[1]);
-  sent.delivered_frames = delivered_frames_.exchange(0);
-  sent.report_interval_ms = report_interval_ms_.exchange(0);
+  sent_counts_.Take(&sent);
+  sent.report_interval_ms = interval_ms;
   GetCapturedSize(&sent.captured_width, &sent.captured_height);
   VideoEncoderStatistics encoder;
   const int32_t result = sending_module_->EncoderStatistics(&encoder);
@@ -57,7 +43,7 @@ int32_t VideoEngineImpl::TakeStatistics(bool report) {
     sent.largest_interval_ms = encoder.largest_interval_ms;
   }
 
-  const std::vector<VideoReceiverStats> received = receiver_counts_.Take(sent.report_interval_ms);
+  const std::vector<VideoReceiverStats> received = receiver_counts_.Take(interval_ms);
   if (!report) return result;
   transport_.Tell([&](HostVideoTransport& host) {
     host.OnStatistics(&sent, received.empty() ? nullptr : received.data(),

@@ -85,12 +85,39 @@ int32_t VideoEngineImpl::ReceivePacket(uint32_t uid, const VideoPacketInfo& pack
   if (!custom_mode) {
     return own_unpacker ? own_unpacker->ReceivePacket(uid, packet, now_ms, true) : -1;
   }
-  SetRemoteRotation(uid, packet.data[1]);
+  decoders_.SetRotation(uid, packet.data[1]);
   WatchWay(now_ms);
   const int32_t result = unpacker_->ReceivePacket(uid, packet, now_ms, true);
   if (result != kFecDecoderReset) return result;
   if (codec_class == 1) coding_module->ResetDecoder();
   return -1;
+}
+
+std::shared_ptr<VideoCodingModule> VideoEngineImpl::GetCodingModule(uint32_t uid, bool create,
+                                                                    int32_t stream_type,
+                                                                    int32_t codec_class) {
+  bool added = false;
+  bool stream_changed = false;
+  std::shared_ptr<VideoCodingModule> coding_module;
+  {
+    const auto participant = participants_.AddParticipant(uid, &added);
+    participant->last_activity_ms = TickTime::NowMs();
+    coding_module = participant->decoding.coding_module;
+    if (stream_type >= 0) {
+      stream_changed = coding_module && participant->stream_type != stream_type;
+      participant->stream_type = stream_type;
+    }
+  }
+  if (added) {
+    unpacker_->StartReceiving();
+    sending_module_->SetEncoderMode(1);
+    sync_.ConfigureSync(uid);
+  }
+  if (stream_changed) {
+    trace_.Info("video stream type (%d) changed, reset decoder, uid %u", stream_type, uid);
+    coding_module->ResetDecoder();
+  }
+  return coding_module || !create ? coding_module : decoders_.Create(uid, codec_class);
 }
 
 // Another codec counts its frames anew, so everything that the user's decoder knows goes with the
@@ -123,15 +150,6 @@ int32_t VideoEngineImpl::ReceiveMessage(uint32_t uid, std::span<const uint8_t> m
     own_unpacker = participant->decoding.unpacker;
   }
   return own_unpacker ? own_unpacker->ReceiveBackChannelData(uid, message) : 0;
-}
-
-void VideoEngineImpl::SetRemoteRotation(uint32_t uid, uint8_t code) {
-  const int32_t degrees = (code & 3) * 90;
-  if (auto participant = participants_.GetParticipant(uid)) {
-    if (participant->rotation == degrees) return;
-    participant->rotation = degrees;
-  }
-  SetStreamRotation(uid, degrees);
 }
 
 int32_t VideoEngineImpl::requestRemoteKeyFrame(uint32_t uid) {

@@ -1,7 +1,14 @@
-// What decodes each remote user's video: made with the first packet, fed with frames or payloads,
-// and heard when a picture comes out.
-#include "chat_engine/video/engine/video_engine_impl.h"
+#include "chat_engine/video/receiving/user_decoders.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "chat_engine/video/host/receiver_counts.h"
 #include "chat_engine/video/host/video_registrations.h"
+#include "chat_engine/video/users/participant_manager.h"
+#include "chat_engine/video/users/video_delay.h"
+#include "chat_engine/video/views/render_manager.h"
 #include "common_video/video_packet.h"
 #include "common_video/video_stats.h"
 #include "engine_profile/engine_profile.h"
@@ -23,17 +30,17 @@ constexpr int32_t kDefaultRotationExtension = 4;
 
 constexpr char kSetUpName[] = "orvan::media::VideoEngine::InitVideoDecodeModule";
 
-// What a decode thread of the standard mode works with. It enters the engine before every call of
-// the coding module, whose callbacks lead there, and ends when there is no engine any more.
+// What a decode thread of plain RTP works with. It enters before every call of the coding module,
+// whose callbacks lead here, and ends when nobody lets it in any more.
 struct DecodeLoop {
-  std::shared_ptr<HostObject<VideoEngineImpl>> engine;
+  std::shared_ptr<HostObject<UserDecoders>> entrance;
   std::shared_ptr<VideoCodingModule> coding_module;
   bool live;
 };
 
 bool DecodeOnce(void* object) {
   const DecodeLoop& loop = *static_cast<DecodeLoop*>(object);
-  return loop.engine->Call(false, [&](VideoEngineImpl&) {
+  return loop.entrance->Call(false, [&](UserDecoders&) {
     if (loop.live) {
       loop.coding_module->DecodeNextFrame(kLiveDecodeWaitMs);
     } else {
@@ -45,39 +52,20 @@ bool DecodeOnce(void* object) {
 
 }  // namespace
 
-std::shared_ptr<VideoCodingModule> VideoEngineImpl::GetCodingModule(uint32_t uid, bool create,
-                                                                    int32_t stream_type,
-                                                                    int32_t codec_class) {
-  bool added = false;
-  bool stream_changed = false;
-  std::shared_ptr<VideoCodingModule> coding_module;
-  {
-    const auto participant = participants_.AddParticipant(uid, &added);
-    participant->last_activity_ms = TickTime::NowMs();
-    coding_module = participant->decoding.coding_module;
-    if (stream_type >= 0) {
-      stream_changed = coding_module && participant->stream_type != stream_type;
-      participant->stream_type = stream_type;
-    }
-  }
-  if (added) {
-    unpacker_->StartReceiving();
-    sending_module_->SetEncoderMode(1);
-    sync_.ConfigureSync(uid);
-  }
-  if (stream_changed) {
-    trace_.Info("video stream type (%d) changed, reset decoder, uid %u", stream_type, uid);
-    coding_module->ResetDecoder();
-  }
-  return coding_module || !create ? coding_module : CreateDecoding(uid, codec_class);
+UserDecoders::UserDecoders(int32_t engine_id, int32_t cores, const Neighbours& neighbours)
+    : trace_(kModuleVideoEngine, engine_id),
+      engine_id_(engine_id),
+      cores_(cores),
+      to_(neighbours),
+      frames_(-1, engine_id) {
+  entrance_->Set(this);
 }
 
-std::shared_ptr<VideoCodingModule> VideoEngineImpl::CreateDecoding(uint32_t uid,
-                                                                   int32_t codec_class) {
+std::shared_ptr<VideoCodingModule> UserDecoders::Create(uint32_t uid, int32_t codec_class) {
   UserDecoding decoding;
   decoding.coding_module = VideoCodingModule::Create(static_cast<int32_t>(uid));
   if (!decoding.coding_module) trace_.Error("%s: VCM::Create error", kSetUpName);
-  if (!decoding.coding_module || !SetUpCodingModule(decoding.coding_module.get()) ||
+  if (!decoding.coding_module || !SetUp(decoding.coding_module.get()) ||
       (!CustomCodecModeFlag && !StartOwnReceiving(&decoding))) {
     decoding.RequestStop();
     decoding.Stop();
@@ -89,7 +77,7 @@ std::shared_ptr<VideoCodingModule> VideoEngineImpl::CreateDecoding(uint32_t uid,
   const std::shared_ptr<VideoCodingModule> coding_module = decoding.coding_module;
   std::shared_ptr<VideoCodingModule> faster;  // another thread's, with a packet of the same user
   {
-    const auto participant = participants_.AddParticipant(uid);
+    const auto participant = ParticipantManager::Instance().AddParticipant(uid);
     faster = participant->decoding.coding_module;
     if (!faster) {
       participant->decoding = std::exchange(decoding, {});
@@ -102,16 +90,16 @@ std::shared_ptr<VideoCodingModule> VideoEngineImpl::CreateDecoding(uint32_t uid,
     decoding.Stop();
     return faster;
   }
-  last_decoder_creation_ms_ = TickTime::NowMs();
+  last_creation_ms_ = TickTime::NowMs();
   // The unpacker may know the user longer than this module.
-  if (const auto manager = unpacker_->GetUserBackChannel(uid)) {
+  if (const auto manager = to_.unpacker->GetUserBackChannel(uid)) {
     coding_module->SetPendingDecoderSetting(manager);
   }
-  unpacker_->StartReceiving();
+  to_.unpacker->StartReceiving();
   return coding_module;
 }
 
-bool VideoEngineImpl::SetUpCodingModule(VideoCodingModule* coding_module) {
+bool UserDecoders::SetUp(VideoCodingModule* coding_module) {
   const auto succeeds = [&](const char* operation, int32_t result) {
     if (result != 0) trace_.Error("%s: VCM::%s failure", kSetUpName, operation);
     return result == 0;
@@ -125,9 +113,6 @@ bool VideoEngineImpl::SetUpCodingModule(VideoCodingModule* coding_module) {
     return false;
   }
   tries("RegisterFrameTypeCallback", coding_module->RegisterFrameTypeCallback(this));
-  tries("RegisterReceiveStatisticsCallback",
-        coding_module->RegisterReceiveStatisticsCallback(this));
-  tries("RegisterDecoderTimingCallback", coding_module->RegisterDecoderTimingCallback(this));
   tries("SetRenderDelay", coding_module->SetRenderDelay(kRenderDelayMs));
 
   for (const VideoCodecType type : {kVideoCodecVP8, kVideoCodecH264}) {
@@ -140,13 +125,13 @@ bool VideoEngineImpl::SetUpCodingModule(VideoCodingModule* coding_module) {
   return true;
 }
 
-// In the standard mode a user has an unpacker and a decode thread of its own.
-bool VideoEngineImpl::StartOwnReceiving(UserDecoding* decoding) {
+// In plain RTP a user has an unpacker and a decode thread of its own.
+bool UserDecoders::StartOwnReceiving(UserDecoding* decoding) {
   VideoCodingModule& coding_module = *decoding->coding_module;
   const bool live = ProfileApplicationMode() == kLiveApplication;
   coding_module.SetReceiverRobustnessMode(0, 0);
   const int32_t on_stage_ms = live ? kLiveReceiverDelayMs : kReceiverDelayMs;
-  const int32_t audience_ms = AudienceDelayMs();
+  const int32_t audience_ms = to_.delay->AudienceMs();
   coding_module.SetMinReceiverDelay(audience_ms > 0 ? audience_ms : on_stage_ms);
 
   decoding->unpacker = std::make_shared<ViEUnpacker>(engine_id_);
@@ -162,7 +147,7 @@ bool VideoEngineImpl::StartOwnReceiving(UserDecoding* decoding) {
   decoding->unpacker->StartReceiving();
 
   const auto loop =
-      std::make_shared<DecodeLoop>(DecodeLoop{decoding_, decoding->coding_module, live});
+      std::make_shared<DecodeLoop>(DecodeLoop{entrance_, decoding->coding_module, live});
   decoding->thread =
       ThreadWrapper::Create(DecodeOnce, loop, kHighestPriority, "VideoDecodingThread");
   if (!decoding->thread) {
@@ -177,12 +162,12 @@ bool VideoEngineImpl::StartOwnReceiving(UserDecoding* decoding) {
   return true;
 }
 
-int32_t VideoEngineImpl::OnReceivePayload(uint32_t uid, std::span<const uint8_t> payload,
-                                          const ReceivedRtpHeader& header, int32_t) {
+int32_t UserDecoders::OnReceivePayload(uint32_t uid, std::span<const uint8_t> payload,
+                                       const ReceivedRtpHeader& header, int32_t) {
   constexpr char kName[] = "orvan::media::VideoEngine::OnReceivePayload";
   std::shared_ptr<VideoCodingModule> coding_module;
   {
-    const auto participant = participants_.GetParticipant(uid);
+    const auto participant = ParticipantManager::Instance().GetParticipant(uid);
     if (!participant) {
       trace_.Error("%s: failed to get participant for uid %u OnReceivePayload", kName, uid);
       return -1;
@@ -193,65 +178,61 @@ int32_t VideoEngineImpl::OnReceivePayload(uint32_t uid, std::span<const uint8_t>
     trace_.Error("%s: failed to get video conding module for uid %u OnReceivePayload", kName, uid);
     return -1;
   }
-  if (!CustomCodecModeFlag) SetRemoteRotation(uid, header.header.videoRotation);
+  if (!CustomCodecModeFlag) SetRotation(uid, header.header.videoRotation);
   return coding_module->IncomingPacket(payload, header);
 }
 
-void VideoEngineImpl::OnBackChannelCreated(uint32_t uid,
-                                           const std::shared_ptr<BcManager>& manager) {
+void UserDecoders::OnBackChannelCreated(uint32_t uid, const std::shared_ptr<BcManager>& manager) {
   std::shared_ptr<VideoCodingModule> coding_module;
-  if (const auto participant = participants_.GetParticipant(uid)) {
+  if (const auto participant = ParticipantManager::Instance().GetParticipant(uid)) {
     coding_module = participant->decoding.coding_module;
   }
   if (coding_module) coding_module->SetPendingDecoderSetting(manager);
 }
 
-void VideoEngineImpl::OnBackChannelManager(uint32_t uid,
-                                           const std::shared_ptr<BcManager>& manager) {
-  if (manager) {
-    // The user may have asked before there was a back channel.
-    if (const auto participant = participants_.GetParticipant(uid)) {
-      manager->SetLowStreamRequest(participant->low_stream_request);
-    }
-    sending_module_->AddStream(uid, manager);
-  } else {
-    sending_module_->RemoveStream(uid);
+int32_t UserDecoders::RequestKeyFrame(uint32_t uid) {
+  return to_.unpacker->RequestRemoteKeyFrame(uid);
+}
+
+void UserDecoders::OnFrameDecoded(uint32_t uid, bool succeeded, int32_t decode_ms) {
+  to_.counts->OnDecoded(uid, succeeded, decode_ms);
+}
+
+void UserDecoders::SetRotation(uint32_t uid, uint8_t quarter_turns) {
+  const int32_t degrees = (quarter_turns & 3) * 90;
+  if (const auto participant = ParticipantManager::Instance().GetParticipant(uid)) {
+    if (std::exchange(participant->rotation, degrees) == degrees) return;
   }
+  to_.renderers->SetStreamRotation(uid, degrees);
 }
 
-int32_t VideoEngineImpl::RequestKeyFrame(uint32_t uid) { return requestRemoteKeyFrame(uid); }
-
-void VideoEngineImpl::OnFrameDecoded(uint32_t uid, bool succeeded, int32_t decode_ms) {
-  receiver_counts_.OnDecoded(uid, succeeded, decode_ms);
-}
-
-bool VideoEngineImpl::ShowToHost(uint32_t uid, I420VideoFrame& frame) {
+bool UserDecoders::ShowToHost(uint32_t uid, I420VideoFrame& frame) {
   return VideoFrameObserverObject().Call(true, [&](VideoFrameObserver& observer) {
-    VideoFrameInfo info = DescribeFrame(frame, participants_.GetRotation(uid));
+    VideoFrameInfo info = DescribeFrame(frame, ParticipantManager::Instance().GetRotation(uid));
     return observer.OnRenderVideoFrame(uid, &info);
   });
 }
 
-int32_t VideoEngineImpl::FrameToRender(uint32_t uid, I420VideoFrame& frame) {
+int32_t UserDecoders::FrameToRender(uint32_t uid, I420VideoFrame& frame) {
   if (!ShowToHost(uid, frame)) return -1;
   const int32_t width = frame.Width();
   const int32_t height = frame.Height();
   trace_.Stream("%s(timestamp:%u)", "orvan::media::VideoEngine::FrameToRender", frame.Timestamp());
-  receiver_counts_.OnPicture(uid);
+  to_.counts->OnPicture(uid);
   bool first_frame = false;
-  if (const auto participant = participants_.GetParticipant(uid)) {
+  if (const auto participant = ParticipantManager::Instance().GetParticipant(uid)) {
     first_frame = !std::exchange(participant->first_frame_decoded, true);
   }
   if (first_frame) {
-    transport_.Tell(
+    to_.transport->Tell(
         [&](HostVideoTransport& host) { host.OnFirstFrameDecoded(uid, width, height); });
   }
   VideoStatsCountDecoderOutput(uid);
 
   frame.SetRenderQueueTimeMs(TickTime::NowMs());  // until it is drawn counts as its delay
-  std::vector<uint32_t> csrcs = unpacker_->CopyCsrcs();
-  if (csrcs.empty()) csrcs.push_back(unpacker_->RemoteSsrc());
-  remote_frames_.DeliverFrame(frame, static_cast<int32_t>(uid), csrcs);
+  std::vector<uint32_t> csrcs = to_.unpacker->CopyCsrcs();
+  if (csrcs.empty()) csrcs.push_back(to_.unpacker->RemoteSsrc());
+  frames_.DeliverFrame(frame, static_cast<int32_t>(uid), csrcs);
   return 0;
 }
 

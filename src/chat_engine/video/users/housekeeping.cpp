@@ -18,8 +18,9 @@ constexpr int32_t kH264 = 1;  // codec index
 int32_t VideoEngineImpl::checkRemoteUsers() {
   const int64_t now_ms = TickTime::NowMs();
   const int64_t previous_ms = last_housekeeping_ms_.exchange(now_ms);
-  if (previous_ms != 0) report_interval_ms_ = static_cast<int32_t>(now_ms - previous_ms);
-  const int32_t result = TakeStatistics(previous_ms != 0);
+  const bool first = previous_ms == 0;
+  const int32_t result =
+      TakeStatistics(!first, first ? 0 : static_cast<int32_t>(now_ms - previous_ms));
   if (!CustomCodecModeFlag) return result;
 
   if (codec_index_ == kH264 && ProfileBool("videoRecording", false)) {
@@ -33,12 +34,13 @@ int32_t VideoEngineImpl::checkRemoteUsers() {
 }
 
 void VideoEngineImpl::RequestPeriodicKeyFrames(int64_t now_ms) {
-  const int64_t last_ms = std::max<int64_t>(last_decoder_creation_ms_, last_periodic_key_frame_ms_);
+  const int64_t last_ms =
+      std::max<int64_t>(decoders_.LastCreationMs(), last_periodic_key_frame_ms_);
   if (last_ms == 0 || now_ms - last_ms < kPeriodicKeyFrameMs) return;
   last_periodic_key_frame_ms_ = now_ms;
   const std::vector<uint32_t> uids = participants_.ListParticipants();
   trace_.Info("Request Periodic KeyFrame from %d users", static_cast<int32_t>(uids.size()));
-  for (const uint32_t uid : uids) RequestKeyFrame(uid);
+  for (const uint32_t uid : uids) requestRemoteKeyFrame(uid);
 }
 
 std::vector<uint32_t> VideoEngineImpl::ListSilentUsers(int64_t now_ms) {

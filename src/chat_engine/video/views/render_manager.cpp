@@ -107,6 +107,12 @@ std::vector<std::shared_ptr<ViERenderer>> ViERenderManager::RemoveAll() {
   return removed;
 }
 
+void ViERenderManager::SetStreamRotation(uint32_t render_id, int32_t degrees) {
+  if (const std::shared_ptr<ViERenderer> renderer = Renderer(render_id)) {
+    renderer->SetRotateInfo(degrees, render_rotation_);
+  }
+}
+
 int32_t ViERenderManager::SetRenderOverflowMode(uint32_t render_id, int32_t mode) {
   const std::shared_ptr<ViERenderer> renderer = Renderer(render_id);
   if (!renderer) {

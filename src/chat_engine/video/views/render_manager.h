@@ -2,6 +2,7 @@
 #ifndef CHAT_ENGINE_VIDEO_VIEWS_RENDER_MANAGER_H_
 #define CHAT_ENGINE_VIDEO_VIEWS_RENDER_MANAGER_H_
 
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -35,6 +36,9 @@ class ViERenderManager {
   bool HasRemoteStreams() const;
   std::vector<std::shared_ptr<ViERenderer>> RemoveAll();  // for good: none is added any more
 
+  // In degrees. The second one turns all streams, each when its own is set next.
+  void SetStreamRotation(uint32_t render_id, int32_t degrees);
+  void SetRenderRotation(int32_t degrees) { render_rotation_ = degrees; }
   int32_t SetRenderOverflowMode(uint32_t render_id, int32_t mode);
   int32_t SetViewOrientation(int32_t orientation);  // of all streams; the sum of their results
 
@@ -46,6 +50,7 @@ class ViERenderManager {
 
   const int32_t engine_id_;
   const Tracer trace_;
+  std::atomic<int32_t> render_rotation_{0};
   mutable std::mutex lock_;  // taken alone
   std::map<uint32_t, Stream> streams_;
   uint32_t last_ticket_ = 0;

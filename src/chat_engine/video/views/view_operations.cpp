@@ -160,15 +160,15 @@ int32_t VideoEngineImpl::doStartRemoteRender(uint32_t uid) {
     renderers_.RemoveRenderStream(uid);
     return refuse(kRemoteStreamNotStartedEvent, "Start render failed");
   }
-  if (remote_frames_.RegisterFrameCallback(static_cast<int32_t>(uid), renderer) != 0) {
+  if (decoders_.Frames().RegisterFrameCallback(static_cast<int32_t>(uid), renderer) != 0) {
     renderers_.RemoveRenderStream(uid);
     return refuse(kRemoteStreamNotFedEvent, "RegisterFrameCallback failed");
   }
   if (renderers_.Renderer(uid) != renderer) {  // stopped meanwhile
-    remote_frames_.DeregisterFrameCallback(renderer.get());
+    decoders_.Frames().DeregisterFrameCallback(renderer.get());
     return refuse(kRemoteStreamNotFedEvent, "Render stream was stopped");
   }
-  renderer->SetRotateInfo(rotation < 0 ? capture_rotation_.load() : rotation, render_rotation_);
+  renderers_.SetStreamRotation(uid, rotation < 0 ? capture_rotation_.load() : rotation);
   trace_.ApiCall("%s", kName);
   return 0;
 }
@@ -208,7 +208,7 @@ int32_t VideoEngineImpl::stopRemoteRenderWithUid(uint32_t uid) {
     participants_.SaveLastFrame(uid, last_frame);
     trace_.Error("[DEBUG] save last frame uid (%u)", uid);
   }
-  remote_frames_.DeregisterFrameCallback(renderer.get());
+  decoders_.Frames().DeregisterFrameCallback(renderer.get());
   renderer->StopRender();  // a picture that is under way may keep the renderer for a moment
   return 0;
 }
@@ -286,10 +286,12 @@ int32_t VideoEngineImpl::setRenderMode(uint32_t uid, int32_t mode) {
 
 int32_t VideoEngineImpl::setRenderRotation(int32_t degrees) {
   trace_.Info("%s: %d", VIDEO_ENGINE "setRenderRotation", degrees);
-  render_rotation_ = degrees;
+  renderers_.SetRenderRotation(degrees);
   std::vector<uint32_t> uids = participants_.ListParticipants();
   uids.push_back(0);
-  for (const uint32_t uid : uids) SetStreamRotation(uid, participants_.GetRotation(uid));
+  for (const uint32_t uid : uids) {
+    renderers_.SetStreamRotation(StreamId(uid), participants_.GetRotation(uid));
+  }
   return 0;
 }
 
@@ -298,22 +300,6 @@ int32_t VideoEngineImpl::setViewOrientation(uint32_t uid, int32_t orientation) {
   trace_.Info("%s: called from sdk, uid(%u) ori(%d)", VIDEO_ENGINE "setViewOrientation", uid,
               orientation);
   return renderers_.SetViewOrientation(orientation);
-}
-
-void VideoEngineImpl::SetStreamRotation(uint32_t uid, int32_t rotation) {
-  if (const std::shared_ptr<ViERenderer> renderer = renderers_.Renderer(StreamId(uid))) {
-    renderer->SetRotateInfo(rotation, render_rotation_);
-  }
-}
-
-int32_t VideoEngineImpl::SetStreamDelay(uint32_t uid, int32_t delay_ms) {
-  const std::shared_ptr<ViERenderer> renderer = renderers_.Renderer(uid);
-  return renderer ? renderer->SetExpectedRenderDelay(delay_ms) : -1;
-}
-
-int32_t VideoEngineImpl::GetStreamDelay(uint32_t uid) {
-  const std::shared_ptr<ViERenderer> renderer = renderers_.Renderer(uid);
-  return renderer ? renderer->GetExpectedRenderDelay() : 0;
 }
 
 }  // namespace OrvanRTC

@@ -8,9 +8,13 @@
 #include <vector>
 
 #include "chat_engine/audio/che_video_sync.h"
-#include "chat_engine/video/engine/video_engine_impl.h"
+#include "chat_engine/video/receiving/video_unpacker.h"
+#include "chat_engine/video/users/participant_manager.h"
+#include "chat_engine/video/users/video_delay.h"
+#include "chat_engine/video/views/render_manager.h"
 #include "common_video/video_packet.h"
 #include "engine_profile/engine_profile.h"
+#include "modules/video_coding/video_coding_module.h"
 #include "system_wrappers/tick_time.h"
 
 namespace OrvanRTC {
@@ -166,24 +170,26 @@ TEST(SyncModule, WorksOnceASecond) {
 
 // Lips and voice meet where the pictures are: a buffer that shrank would show them too fast.
 TEST(VideoDelay, TheAudienceKeepsItsBuffer) {
-  SetChatEngineProfile(R"({"audioEngine": {"applicationMode": 1, "standardVP8": true,
-                                           "receiveMode": true}})");
+  CustomCodecModeFlag = false;
+  SetChatEngineProfile(R"({"audioEngine": {"applicationMode": 1, "receiveMode": true}})");
   SettableVoice voice;
-  VideoEngineImpl engine(nullptr, &voice);
-  ASSERT_EQ(engine.init(), 0);
-  ASSERT_EQ(engine.setDefaultLiveVideoDelay(1500), 0);
-  const std::vector<uint8_t> bytes = {0x80, 100, 0, 1, 0, 0, 0, 1, 0, 0, 0, 1, 0x10, 0};
-  const VideoPacketInfo packet = {
-      bytes.data(), static_cast<uint16_t>(bytes.size()), 0, 1, 0, 1, 0, 0, 1, 1};
-  engine.receiveNetPacket(7, &packet);  // the user is there from now on
-  EXPECT_EQ(engine.SetVideoDelay(7, 300), 0);
-  EXPECT_EQ(engine.GetVideoDelay(7), 1500);
+  const auto unpacker = std::make_shared<ViEUnpacker>(0);
+  ViERenderManager renderers(0);
+  VideoDelay delay(0, &voice, unpacker.get(), &renderers);
+  delay.SetLiveMs(1500);
+  EXPECT_EQ(delay.SetVideoDelay(7, 300), -1);
+  const std::shared_ptr<VideoCodingModule> pictures = VideoCodingModule::Create(7);
+  ASSERT_EQ(pictures->InitializeReceiver(), 0);
+  ParticipantManager::Instance().AddParticipant(7)->decoding.coding_module = pictures;
+  EXPECT_EQ(delay.SetVideoDelay(7, 300), 0);
+  EXPECT_EQ(delay.GetVideoDelay(7), 1500);
   EXPECT_EQ(voice.least_ms, 1500);
 
   SetProfile("receiveMode", false);  // back on stage
-  EXPECT_EQ(engine.SetVideoDelay(7, 300), 0);
-  EXPECT_EQ(engine.GetVideoDelay(7), 300);
+  EXPECT_EQ(delay.SetVideoDelay(7, 300), 0);
+  EXPECT_EQ(delay.GetVideoDelay(7), 300);
   EXPECT_EQ(voice.least_ms, 0);
+  ParticipantManager::Instance().SetVideoEngineAlive(false);
   SetChatEngineProfile("{}");
 }
 

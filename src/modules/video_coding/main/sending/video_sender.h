@@ -94,7 +94,6 @@ class VideoSender final : public std::enable_shared_from_this<VideoSender>, priv
   void OnSendBitrate(int32_t kbps) override;
   int32_t onRequestVideoFrameResize(int32_t width, int32_t height) override;
   void OnTestInputRestart() override;
-  void OnFrameDecoded(uint32_t, bool, int32_t) override {}
 
   // 0, or -7 without an encoder.
   int32_t Note(Operation operation);
