@@ -20,6 +20,7 @@
 #include "chat_engine/video/host/video_registrations.h"
 #include "chat_engine/video/receiving/user_decoders.h"
 #include "chat_engine/video/receiving/video_unpacker.h"
+#include "chat_engine/video/sources/camera_choice.h"
 #include "chat_engine/video/sources/input_manager.h"
 #include "chat_engine/video/sources/local_frame_observer.h"
 #include "chat_engine/video/sources/source_state.h"
@@ -226,32 +227,20 @@ class VideoEngineImpl final : public VideoEngineControl,
     int32_t height = 0;
     int32_t max_bitrate = 0;
   };
-  // Which camera to open. Its place in the list changes when others come or go.
-  struct WantedCamera {
-    std::string id;      // empty: whichever stands at the place
-    bool by_id = false;  // the host named this very camera
-  };
   // With same_camera no other one may take the place of the last.
   int32_t Start(const CaptureRequest* wanted, bool same_camera);
   int32_t CreateSource(bool same_camera, int32_t* capture_id);
   int32_t StartSource(int32_t capture_id, const CaptureRequest* wanted);
-  void SetCameraRequest(const CaptureRequest& request);
-  void RaiseCameraSize(int32_t width, int32_t height);
   void FollowShare(PictureSize captured);
   void ReadOrientation();
   void PrepareStreams();
   int32_t StopSource();
   void DestroySource();
   bool CapturesCamera() const { return source_state_.IsOn() && capture_device_index_ < 1024; }
-  std::string IdOfCamera(int32_t place);
-  int32_t PlaceOfCamera(const std::string& id);
-  std::string FindCamera(const WantedCamera& wanted, bool same_camera, int32_t* place);
   int32_t ChooseDevice(int32_t index, const WantedCamera& camera);
   int32_t ChangeDevice(int32_t index);  // the result of the new start, if there was one
   SavedSource BeforeShare();
   void EndShare();
-  void SetCamera(const WantedCamera& camera);
-  WantedCamera Camera();
   std::shared_ptr<ViEFrameProviderBase> LocalFrames();  // of the running capture device, or null
   void SetCapturerSize(int32_t width, int32_t height);
   void GetCapturedSize(int32_t* width, int32_t* height);
@@ -289,6 +278,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   ViEInputManager inputs_{kVideoEngineId, process_thread_.get()};
   const std::shared_ptr<LocalFrameObserver<VideoEngineImpl>> local_frames_ =
       std::make_shared<LocalFrameObserver<VideoEngineImpl>>();
+  CameraChoice camera_{&inputs_};
   std::unique_ptr<VideoDeviceMonitor> device_monitor_;
 
   std::unique_ptr<BitrateController> bitrate_controller_;
@@ -333,9 +323,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   std::atomic<bool> prefer_capture_size_{true};
   std::atomic<intptr_t> shared_window_{0};
   std::atomic<bool> capture_in_audience_{false};  // it was stopped as the user joined the audience
-  std::mutex source_lock_;                        // guards the next five; taken alone
-  WantedCamera camera_;
-  CaptureRequest camera_request_;  // of the running camera, unless the host gave one; else empty
+  std::mutex source_lock_;                        // guards the next three; taken alone
   SavedSource before_share_;
   PictureSize share_size_;      // of the last picture
   int32_t share_pictures_ = 0;  // of this size, up to a limit

@@ -116,16 +116,15 @@ int32_t VideoEngineImpl::CreateSource(bool same_camera, int32_t* capture_id) {
     trace_.Error("%s: no video capture devices found on this device", kName);
     return -1;
   }
-  const WantedCamera wanted = Camera();
+  const WantedCamera wanted = camera_.Wanted();
   int32_t place = device;
-  const std::string id = FindCamera(wanted, same_camera, &place);
+  const std::string id = camera_.Find(wanted, same_camera, &place);
   const int32_t result =
       id.empty() ? int32_t{kCaptureDeviceNotFound} : inputs_.CreateCaptureDevice(id, capture_id);
   if (result == 0) {
     // Unless another thread has chosen meanwhile.
     capture_device_index_.compare_exchange_strong(device, place);
-    std::lock_guard<std::mutex> guard(source_lock_);
-    if (camera_.id == wanted.id) camera_.id = id;
+    camera_.SetOpened(wanted, id);
     return 0;
   }
   if (result == kNoCaptureDevicesAvailable) {
@@ -181,38 +180,15 @@ int32_t VideoEngineImpl::StartSource(int32_t capture_id, const CaptureRequest* w
   ReadOrientation();
   if (result == 0) {
     if (!wanted && device < kEngineFedDevice) {
-      SetCameraRequest(request);
-      RaiseCameraSize(target_width_, target_height_);  // somebody may have changed it meanwhile
+      capturer->AllowLargerSizes();
+      // Somebody may have changed it meanwhile.
+      capturer->RaiseSize(CameraSize(target_width_, target_height_));
     }
     return 0;
   }
   PostEvent(kSourceNotStartedEvent);
   trace_.Error("%s: Capture device start failed", kName);
   return -1;
-}
-
-void VideoEngineImpl::SetCameraRequest(const CaptureRequest& request) {
-  std::lock_guard<std::mutex> guard(source_lock_);
-  camera_request_ = request;
-}
-
-// A camera that was asked for less than is sent now may have more. It never goes back: each change
-// takes it a moment.
-void VideoEngineImpl::RaiseCameraSize(int32_t width, int32_t height) {
-  const std::shared_ptr<ViECapturer> capturer = inputs_.Capture(capture_id_);
-  const PictureSize size = CameraSize(width, height);
-  CaptureRequest before;
-  CaptureRequest request;
-  {
-    std::lock_guard<std::mutex> guard(source_lock_);
-    before = request = camera_request_;
-    if (!capturer || before.width == 0 || before.width >= size.width) return;
-    request.width = size.width;
-    request.height = size.height;
-    camera_request_ = request;
-  }
-  trace_.Info("Wanted %dx%d @%d fps", request.width, request.height, request.max_frame_rate);
-  if (capturer->Start(request) != 0) capturer->Start(before);
 }
 
 // A window or a screen that got another shape would be sent squeezed.
@@ -242,7 +218,7 @@ void VideoEngineImpl::ReadOrientation() {
     return;
   }
   int32_t degrees = orientation_base_;
-  if (inputs_.GetOrientation(Camera().id.c_str(), &degrees) == 0) {
+  if (inputs_.GetOrientation(camera_.Wanted().id.c_str(), &degrees) == 0) {
     orientation_base_ = degrees;
   } else {
     trace_.Error("%s: GetOrientation %d failed", VIDEO_ENGINE "startCapture", device);
@@ -269,7 +245,6 @@ void VideoEngineImpl::PrepareStreams() {
 }
 
 void VideoEngineImpl::DestroySource() {
-  SetCameraRequest({});
   const int32_t capture_id = capture_id_.exchange(-1);
   if (const std::shared_ptr<ViECapturer> capturer = inputs_.Capture(capture_id)) {
     if (capturer->IsFrameCallbackRegistered(local_frames_.get())) {
@@ -317,36 +292,6 @@ int32_t VideoEngineImpl::EnableLocalVideoCapture(bool enable) {
   return stopCapture();
 }
 
-// Empty when there is none at that place.
-std::string VideoEngineImpl::IdOfCamera(int32_t place) {
-  char name[kCaptureNameLength] = "";
-  char id[kCaptureUniqueIdLength] = "";
-  return getCaptureDeviceName(place, name, sizeof(name), id, sizeof(id)) == 0 ? id : "";
-}
-
-// Or -1.
-int32_t VideoEngineImpl::PlaceOfCamera(const std::string& id) {
-  const int32_t count = getCaptureDeviceCount();
-  for (int32_t place = 0; place < count; ++place) {
-    if (!id.empty() && IdOfCamera(place) == id) return place;
-  }
-  return -1;
-}
-
-// Cameras that come or go change the places of the others, so the one of the last time is known by
-// its id. Another one stands in for it only where the host chose a place, and starts the source
-// itself: who pulls out a camera must not be filmed by the next.
-std::string VideoEngineImpl::FindCamera(const WantedCamera& wanted, bool same_camera,
-                                        int32_t* place) {
-  const int32_t found = PlaceOfCamera(wanted.id);
-  if (found >= 0) {
-    *place = found;
-    return wanted.id;
-  }
-  const bool replaceable = wanted.id.empty() || (!wanted.by_id && !same_camera);
-  return replaceable ? IdOfCamera(*place) : "";
-}
-
 int32_t VideoEngineImpl::ChangeDevice(int32_t index) {
   const bool was_capturing = isCapturing();
   if (was_capturing) stopLocalRender();
@@ -362,25 +307,25 @@ int32_t VideoEngineImpl::ChangeDevice(int32_t index) {
 
 int32_t VideoEngineImpl::setCaptureDevice(int32_t index) {
   trace_.Info("%s: index=%d", VIDEO_ENGINE "setCaptureDevice", index);
-  if (index == kEngineFedDevice || IsShare(index)) return ChooseDevice(index, Camera());
-  const std::string id = IdOfCamera(index);
+  if (index == kEngineFedDevice || IsShare(index)) return ChooseDevice(index, camera_.Wanted());
+  const std::string id = camera_.IdAt(index);
   return id.empty() ? -1 : ChooseDevice(index, {id, false});
 }
 
 int32_t VideoEngineImpl::setCaptureDeviceById(const char* id) {
-  const int32_t place = id ? PlaceOfCamera(id) : 0;
-  const std::string found = IdOfCamera(place);
+  const int32_t place = id ? camera_.PlaceOf(id) : 0;
+  const std::string found = camera_.IdAt(place);
   return found.empty() || (id && found != id) ? -1 : ChooseDevice(place, {found, id != nullptr});
 }
 
 int32_t VideoEngineImpl::ChooseDevice(int32_t index, const WantedCamera& camera) {
   const bool was_capturing = isCapturing();
-  const WantedCamera camera_before = Camera();
+  const WantedCamera camera_before = camera_.Wanted();
   const int32_t device = capture_device_index_;
   const int32_t before = IsShare(device) ? BeforeShare().device : device;
   const bool same = CapturesCamera() && index < kEngineFedDevice ? camera.id == camera_before.id
                                                                  : index == device;
-  SetCamera(camera);
+  camera_.Set(camera);
   if (same) {
     capture_device_index_ = index;
     return 0;
@@ -388,7 +333,7 @@ int32_t VideoEngineImpl::ChooseDevice(int32_t index, const WantedCamera& camera)
   const int32_t result = ChangeDevice(index);
   if (result != 0 && was_capturing) {  // the former one goes on
     capture_device_index_ = before;
-    SetCamera(camera_before);
+    camera_.Set(camera_before);
     Start(nullptr, true);
   }
   return result;
@@ -403,20 +348,10 @@ int32_t VideoEngineImpl::getCaptureDeviceName(int32_t index, char* name, int32_t
                                id, static_cast<uint32_t>(id_size));
 }
 
-void VideoEngineImpl::SetCamera(const WantedCamera& camera) {
-  std::lock_guard<std::mutex> guard(source_lock_);
-  camera_ = camera;
-}
-
-VideoEngineImpl::WantedCamera VideoEngineImpl::Camera() {
-  std::lock_guard<std::mutex> guard(source_lock_);
-  return camera_;
-}
-
 const char* VideoEngineImpl::getCurrentCameraId() {
   static thread_local std::string text;
   int32_t place = capture_device_index_;
-  text = CapturesCamera() ? Camera().id : FindCamera(Camera(), false, &place);
+  text = CapturesCamera() ? camera_.Wanted().id : camera_.Find(camera_.Wanted(), false, &place);
   return text.c_str();
 }
 
@@ -502,8 +437,10 @@ std::shared_ptr<ViEFrameProviderBase> VideoEngineImpl::LocalFrames() {
 }
 
 void VideoEngineImpl::SetCapturerSize(int32_t width, int32_t height) {
-  if (const auto capturer = inputs_.Capture(capture_id_)) capturer->SetTargetSize(width, height);
-  RaiseCameraSize(width, height);
+  const auto capturer = inputs_.Capture(capture_id_);
+  if (!capturer) return;
+  capturer->SetTargetSize(width, height);
+  capturer->RaiseSize(CameraSize(width, height));
 }
 
 void VideoEngineImpl::GetCapturedSize(int32_t* width, int32_t* height) {

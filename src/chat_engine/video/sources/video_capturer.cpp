@@ -132,10 +132,31 @@ int32_t ViECapturer::Stop() {
   {
     std::lock_guard<std::mutex> guard(lock_);
     request_ = {};
+    asked_width_ = 0;
   }
   started_ = false;
   if (source_ != CaptureSource::kCamera) capture_event_->StopTimer();
   return device_->Stop();
+}
+
+void ViECapturer::AllowLargerSizes() {
+  std::lock_guard<std::mutex> guard(lock_);
+  asked_width_ = request_.width;
+}
+
+void ViECapturer::RaiseSize(PictureSize size) {
+  CaptureRequest before;
+  {
+    std::lock_guard<std::mutex> guard(lock_);
+    if (asked_width_ == 0 || asked_width_ >= size.width) return;
+    asked_width_ = size.width;
+    before = request_;
+  }
+  CaptureRequest request = before;
+  request.width = size.width;
+  request.height = size.height;
+  trace_.Info("Wanted %dx%d @%d fps", request.width, request.height, request.max_frame_rate);
+  if (Start(request) != 0) Start(before);
 }
 
 void ViECapturer::ObserversChanged() {

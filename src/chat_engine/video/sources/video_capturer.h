@@ -44,6 +44,10 @@ class ViECapturer final : public ViEFrameProviderBase,
 
   int32_t Start(const CaptureRequest& request);
   int32_t Stop();
+  // A camera that was asked for less than this may have more, if that is allowed. It never goes
+  // back: each change takes it a moment.
+  void RaiseSize(PictureSize size);
+  void AllowLargerSizes();  // until it stops
   void SetTargetSize(int32_t width, int32_t height);
   PictureSize CapturedSize() const;
   PictureSize SourceSize() const;      // of the screen or the window; else unknown
@@ -84,6 +88,7 @@ class ViECapturer final : public ViEFrameProviderBase,
 
   mutable std::mutex lock_;  // guards all that follows; taken alone
   CaptureRequest request_;
+  int32_t asked_width_ = 0;  // the largest so far; 0: the host has fixed it
   I420VideoFrame captured_;  // waits for the capture thread; without a size there is none
   PictureSize captured_size_;
   PictureSize target_size_;
