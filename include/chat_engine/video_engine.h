@@ -188,8 +188,7 @@ class VideoEngine {
   // time on.
   virtual int32_t checkRemoteUsers() = 0;
   // Null: what the codec's size and rate ask for. Answers 0 without a start when a source runs or
-  // the user only receives; an event tells. Each start ends the stream of low bit rate, until
-  // somebody asks for it again.
+  // the user only receives; an event tells.
   virtual int32_t startCapture(const CaptureRequest* wanted) = 0;
   virtual int32_t stopCapture() = 0;
   virtual bool isCapturing() = 0;  // also while its camera is unplugged, which may come back

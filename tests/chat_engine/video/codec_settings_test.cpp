@@ -122,6 +122,7 @@ TEST(VideoCodecSettings, Vp8GetsItsFormerSizeBack) {
       loop.PushInTime(128, 96, 100);
     }
     EXPECT_EQ(loop.Seen().width, kWidths[i]);
+    EXPECT_EQ(Impl(loop).onRequestVideoFrameResize(128, 96), kWidths[i] < 128 ? -1 : 0);
   }
   loop.End();
 }
@@ -173,6 +174,8 @@ TEST(VideoCodecSettings, LowStreamMayBeAskedForBeforeTheFirstPacket) {
   EXPECT_FALSE(BcManager::IsDualStreamMode());
   EXPECT_EQ(loop.engine->setRemoteLowStreamRequest(7, 1), 0);
   EXPECT_TRUE(BcManager::IsDualStreamMode());
+  ASSERT_EQ(loop.engine->startCapture(nullptr), 0);
+  EXPECT_TRUE(BcManager::IsDualStreamMode()) << "who takes it sees nothing else";
   BcManager::SetDualStreamMode(false);
 }
 

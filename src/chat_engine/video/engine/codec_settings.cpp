@@ -154,13 +154,8 @@ int32_t VideoEngineImpl::setCodecResolution(int32_t width, int32_t height) {
   }
   trace_.Info("%s: set to %d x %d", kName, width, height);
   if (width == target_width_ && height == target_height_) return 0;
-  VideoCodec codec;
-  const bool fits =
-      sending_module_->SendCodec(&codec) == 0 && codec.width >= width && codec.height >= height;
-  if (!fits || !isCapturing() || codec.type == kVideoCodecH264) {
-    return setCodec(codec_index_, width, height);
-  }
-  return SetPictureSize(width, height);
+  // Also for VP8, which takes smaller pictures as they come, but would ask for its own size again.
+  return setCodec(codec_index_, width, height);
 }
 
 // For an encoder that takes pictures of any size.

@@ -233,8 +233,13 @@ void VideoEngineImpl::PrepareStreams() {
     manager->Reset();
     single_stream_ = !large_group_;
     BcManager::SetDualStreamMode(large_group_);
+    // Who asked for the stream of low bit rate gets nothing else from the host.
+    if (participants_.IsLowStreamRequested()) {
+      single_stream_ = false;
+      BcManager::SetDualStreamMode(true);
+    }
     trace_.Info("%s: %s", VIDEO_ENGINE "startCapture",
-                large_group_ ? "dual streams" : "single stream");
+                single_stream_ ? "single stream" : "dual streams");
     manager->SetFecMode(fec_mode_);
     if (max_bitrate_supported_ > 0 && max_bitrate_ < 1) setMaxVideoBitrate(max_bitrate_supported_);
   } else if (max_bitrate_supported_ > 0) {

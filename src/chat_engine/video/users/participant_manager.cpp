@@ -111,6 +111,10 @@ int32_t ParticipantManager::CountRemoteParticipants() const {
   return static_cast<int32_t>(ListParticipants().size());
 }
 
+bool ParticipantManager::IsLowStreamRequested() const {
+  return !ListWhere([](const Participant& user) { return user.low_stream_request != 0; }).empty();
+}
+
 template <typename Value>
 int32_t ParticipantManager::Store(uint32_t uid, Value Participant::*field, Value value) {
   std::lock_guard<std::mutex> guard(lock_);

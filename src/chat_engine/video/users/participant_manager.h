@@ -83,6 +83,7 @@ class ParticipantManager {
   // stay in the table for their window.
   std::vector<uint32_t> ListPresentParticipants() const;
   int32_t CountRemoteParticipants() const;
+  bool IsLowStreamRequested() const;  // by anybody who was ever here
 
   // -1 for an unknown user.
   int32_t SetEnabled(uint32_t uid, bool enabled);
