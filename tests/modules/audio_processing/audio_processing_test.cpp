@@ -332,12 +332,15 @@ TEST_F(DebugDumpTest, PlayoutNeverWaitsForTheCapture) {
     }
   });
   EXPECT_EQ(playout.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+  const std::future<void> end = std::async(std::launch::async, [&] {
+    capture.wait();
+    playout.wait();
+    apm_->StopDebugRecording();  // writes what is left, for which the pipe may have no room yet
+  });
   char bytes[4096];
-  while (capture.wait_for(std::chrono::seconds(0)) != std::future_status::ready) {
+  while (end.wait_for(std::chrono::seconds(0)) != std::future_status::ready) {
     if (read(reader, bytes, sizeof(bytes)) <= 0) std::this_thread::yield();
   }
-  playout.wait();
-  apm_->StopDebugRecording();
   close(reader);
 
   std::ifstream file("far_in.pcm", std::ios::binary);
