@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
 #include <utility>
 
 #include "system_wrappers/thread_wrapper.h"
@@ -15,7 +18,33 @@ constexpr size_t kMostWaiting = 255;  // a whole picture
 
 }  // namespace
 
-bool PicturePacer::Hold(std::span<const uint8_t> bytes, int32_t kbps, const Packet& position) {
+class PicturePacer::Queue {
+ public:
+  explicit Queue(Send send) : send_(std::move(send)) {}
+
+  bool Hold(const std::shared_ptr<Queue>& self, std::span<const uint8_t> bytes, int32_t kbps,
+            const Packet& position);
+  void Clear();
+  void Stop();
+
+ private:
+  static bool Run(void* queue) { return static_cast<Queue*>(queue)->SendNext(); }
+  bool SendNext();
+
+  const Send send_;
+  std::mutex lock_;  // guards what follows
+  std::condition_variable changed_;
+  std::deque<Packet> waiting_;
+  std::deque<int64_t> due_ms_;  // of those
+  int64_t free_ms_ = 0;         // when the way has room for the next packet
+  bool sending_ = false;
+  bool stopped_ = false;
+  std::unique_ptr<ThreadWrapper> thread_;
+  uint32_t thread_id_ = 0;
+};
+
+bool PicturePacer::Queue::Hold(const std::shared_ptr<Queue>& self, std::span<const uint8_t> bytes,
+                               int32_t kbps, const Packet& position) {
   const int64_t now_ms = TickTime::NowMs();
   std::lock_guard guard(lock_);
   const int64_t lasts_ms =
@@ -26,9 +55,8 @@ bool PicturePacer::Hold(std::span<const uint8_t> bytes, int32_t kbps, const Pack
   const bool waits = due_ms > now_ms || !waiting_.empty() || sending_;
   if (!waits || stopped_ || waiting_.size() == kMostWaiting) return false;
   if (!thread_) {
-    thread_ = ThreadWrapper::Create(Run, this, kHighPriority, "PicturePacerThread");
-    uint32_t thread_id = 0;
-    if (!thread_ || !thread_->Start(thread_id)) {
+    thread_ = ThreadWrapper::Create(Run, self, kHighPriority, "PicturePacerThread");
+    if (!thread_ || !thread_->Start(thread_id_)) {
       thread_.reset();
       return false;
     }
@@ -40,28 +68,43 @@ bool PicturePacer::Hold(std::span<const uint8_t> bytes, int32_t kbps, const Pack
   return true;
 }
 
-void PicturePacer::Stop() {
+void PicturePacer::Queue::Clear() {
+  std::lock_guard guard(lock_);
+  waiting_.clear();
+  due_ms_.clear();
+  free_ms_ = 0;
+  changed_.notify_all();
+}
+
+void PicturePacer::Queue::Stop() {
   std::unique_ptr<ThreadWrapper> thread;
+  bool is_own_thread = false;
   {
     std::lock_guard guard(lock_);
     stopped_ = true;
     waiting_.clear();
     due_ms_.clear();
     thread = std::move(thread_);
+    is_own_thread = thread_id_ == CurrentThreadId();
     changed_.notify_all();
   }
-  if (thread) thread->Stop();
+  if (!thread) return;
+  if (is_own_thread) {
+    thread->SetNotAlive();
+  } else {
+    thread->Stop();
+  }
 }
 
-bool PicturePacer::Run(void* pacer) { return static_cast<PicturePacer*>(pacer)->SendNext(); }
-
-bool PicturePacer::SendNext() {
+bool PicturePacer::Queue::SendNext() {
   std::unique_lock guard(lock_);
   changed_.wait(guard, [this] { return stopped_ || !waiting_.empty(); });
   if (stopped_) return false;
-  const int64_t wait_ms = due_ms_.front() - TickTime::NowMs();
+  const int64_t due_ms = due_ms_.front();
+  const int64_t wait_ms = due_ms - TickTime::NowMs();
   if (wait_ms > 0) {
-    changed_.wait_for(guard, std::chrono::milliseconds(wait_ms), [this] { return stopped_; });
+    changed_.wait_for(guard, std::chrono::milliseconds(wait_ms),
+                      [&] { return stopped_ || waiting_.empty() || due_ms_.front() != due_ms; });
     return !stopped_;
   }
   Packet packet = std::move(waiting_.front());
@@ -74,5 +117,15 @@ bool PicturePacer::SendNext() {
   sending_ = false;
   return !stopped_;
 }
+
+PicturePacer::PicturePacer(Send send) : queue_(std::make_shared<Queue>(std::move(send))) {}
+
+bool PicturePacer::Hold(std::span<const uint8_t> bytes, int32_t kbps, const Packet& position) {
+  return queue_->Hold(queue_, bytes, kbps, position);
+}
+
+void PicturePacer::Clear() { queue_->Clear(); }
+
+void PicturePacer::Stop() { queue_->Stop(); }
 
 }  // namespace OrvanRTC

@@ -1,0 +1,115 @@
+// In real time, but only lower limits are judged: a busy machine may be late.
+#include "modules/pacing/picture_pacer.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <optional>
+#include <thread>
+
+namespace OrvanRTC {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+
+class PicturePacing : public testing::Test {
+ protected:
+  struct Sent {
+    int number;
+    size_t bytes;
+    Clock::time_point time;
+  };
+
+  static PicturePacer::Packet Position(int number) { return {{}, 1, number, 1, 0}; }
+
+  // As the encode thread does: what isn't held leaves at once.
+  void Add(int number, size_t bytes, int kbps) {
+    const std::vector<uint8_t> packet(bytes, static_cast<uint8_t>(number));
+    if (!pacer->Hold(packet, kbps, Position(number))) Note(number, packet);
+  }
+  void Note(int number, const std::vector<uint8_t>& bytes) {
+    std::lock_guard guard(lock);
+    EXPECT_EQ(bytes.empty() ? -1 : bytes.back(), static_cast<uint8_t>(number));
+    sent.push_back({number, bytes.size(), Clock::now()});
+    changed.notify_all();
+  }
+  bool Await(size_t count) {
+    std::unique_lock guard(lock);
+    return changed.wait_for(guard, std::chrono::seconds(20), [&] { return sent.size() >= count; });
+  }
+
+  std::mutex lock;
+  std::condition_variable changed;
+  std::vector<Sent> sent;
+  std::function<void()> host = [] {};
+  std::optional<PicturePacer> pacer{std::in_place, [this](PicturePacer::Packet& packet) {
+                                      host();
+                                      Note(packet.frame_number, packet.bytes);
+                                    }};
+};
+
+TEST_F(PicturePacing, KeepsTheOrderAndTheRate) {
+  // Each packet of 972 bytes, with its headers 1000, takes the way 8000 / kbps ms.
+  const int paces[] = {0, 0, 200, 200, 400, 400, 400, 0, 0, 800, 0};
+  const Clock::time_point begin = Clock::now();
+  for (int i = 0; const int kbps : paces) Add(i++, 972, kbps);
+  ASSERT_TRUE(Await(std::size(paces)));
+  auto due = begin;
+  for (size_t i = 0; i < std::size(paces); ++i) {
+    if (paces[i] > 0) due += milliseconds(8000 / paces[i]);
+    EXPECT_EQ(sent[i].number, static_cast<int>(i));
+    EXPECT_GE(sent[i].time + milliseconds(2), due) << i;
+  }
+}
+
+TEST_F(PicturePacing, DropsWhatWaitsWhenClearedAndStopped) {
+  const Clock::time_point begin = Clock::now();
+  Add(0, 972, 1);  // due in eight seconds
+  pacer->Clear();
+  Add(1, 972, 400);
+  ASSERT_TRUE(Await(1));
+  EXPECT_EQ(sent[0].number, 1);
+  EXPECT_LT(sent[0].time - begin, milliseconds(7000));
+
+  Add(2, 972, 1);
+  pacer->Stop();
+  Add(3, 972, 400);  // by the caller
+  EXPECT_EQ(sent.size(), 2U);
+  EXPECT_EQ(sent.back().number, 3);
+}
+
+// Nor does the memory grow.
+TEST_F(PicturePacing, DoesNotWaitForAHostThatBlocks) {
+  std::mutex gate;
+  host = [&] { std::lock_guard guard(gate); };
+  int held = 0;
+  {
+    std::lock_guard guard(gate);
+    const std::vector<uint8_t> packet(1000, 7);
+    for (int i = 0; i < 1000; ++i) held += pacer->Hold(packet, 8000, Position(7));
+  }
+  EXPECT_GE(held, 255);
+  EXPECT_LE(held, 300);
+  EXPECT_TRUE(Await(static_cast<size_t>(held)));
+}
+
+TEST_F(PicturePacing, MayBeStoppedAndDeletedFromWithinTheHost) {
+  const Clock::time_point begin = Clock::now();
+  std::thread::id pacer_thread;
+  host = [&] {
+    pacer_thread = std::this_thread::get_id();
+    pacer->Stop();
+    pacer.reset();
+  };
+  const std::vector<uint8_t> packet(1000, 1);
+  ASSERT_TRUE(pacer->Hold(packet, 800, Position(1)));
+  ASSERT_TRUE(Await(1));
+  EXPECT_NE(pacer_thread, std::this_thread::get_id());
+  EXPECT_LT(Clock::now() - begin, milliseconds(1900)) << "it waited for itself";
+}
+
+}  // namespace
+}  // namespace OrvanRTC
