@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -218,14 +219,16 @@ class VideoEngineImpl final : public VideoEngineControl,
   void WatchWay(int64_t now_ms);
 
   // --- sources/ ---
-  // What the source and the settings were before the screen or a window was shared.
+  // What the source was before the screen or a window was shared.
   struct SavedSource {
     bool runs = false;  // the share
     int32_t device = 0;
     bool was_capturing = false;
-    int32_t width = 0;
-    int32_t height = 0;
-    int32_t max_bitrate = 0;
+  };
+  struct SizeAndRate {
+    int32_t width;
+    int32_t height;
+    int32_t max_bitrate;
   };
   // With same_camera no other one may take the place of the last.
   int32_t Start(const CaptureRequest* wanted, bool same_camera);
@@ -323,10 +326,11 @@ class VideoEngineImpl final : public VideoEngineControl,
   std::atomic<bool> prefer_capture_size_{true};
   std::atomic<intptr_t> shared_window_{0};
   std::atomic<bool> capture_in_audience_{false};  // it was stopped as the user joined the audience
-  std::mutex source_lock_;                        // guards the next three; taken alone
+  std::mutex source_lock_;                        // guards the next four; taken alone
   SavedSource before_share_;
-  PictureSize share_size_;      // of the last picture
-  int32_t share_pictures_ = 0;  // of this size, up to a limit
+  std::optional<SizeAndRate> camera_settings_;  // while those of a share are in their place
+  PictureSize share_size_;                      // of the last picture
+  int32_t share_pictures_ = 0;                  // of this size, up to a limit
   std::atomic<bool> remote_video_started_{false};
   std::atomic<bool> local_rendering_{false};
   std::atomic<bool> local_mirror_{true};

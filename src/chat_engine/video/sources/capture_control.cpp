@@ -152,10 +152,11 @@ int32_t VideoEngineImpl::StartSource(int32_t capture_id, const CaptureRequest* w
   }
   if (IsShare(device)) {
     const PictureSize size = FitShare(capturer->SourceSize());
+    std::lock_guard<std::mutex> guard(source_lock_);
+    if (!camera_settings_) camera_settings_ = {target_width_, target_height_, max_bitrate_};
     target_width_ = size.width;
     target_height_ = size.height;
     max_bitrate_ = ShareBitrate(size);
-    std::lock_guard<std::mutex> guard(source_lock_);
     share_size_ = size;
     share_pictures_ = kSettledPictures;
   }
@@ -337,6 +338,7 @@ int32_t VideoEngineImpl::ChooseDevice(int32_t index, const WantedCamera& camera)
   }
   const int32_t result = ChangeDevice(index);
   if (result != 0 && was_capturing) {  // the former one goes on
+    EndShare();
     capture_device_index_ = before;
     camera_.Set(camera_before);
     Start(nullptr, true);
@@ -369,8 +371,7 @@ int32_t VideoEngineImpl::startScreenCapture(bool is_window) {
   const int32_t device = is_window ? kWindowDevice : kScreenDevice;
   if (!BeforeShare().runs) {
     std::lock_guard<std::mutex> guard(source_lock_);
-    before_share_ = {true,          capture_device_index_, isCapturing(),
-                     target_width_, target_height_,        max_bitrate_};
+    before_share_ = {true, capture_device_index_, isCapturing()};
   } else if (device == capture_device_index_ && isCapturing()) {
     if (!is_window) return 0;
     const std::shared_ptr<ViECapturer> capturer = inputs_.Capture(capture_id_);
@@ -406,11 +407,14 @@ VideoEngineImpl::SavedSource VideoEngineImpl::BeforeShare() {
 // The settings of the former source come back.
 void VideoEngineImpl::EndShare() {
   std::lock_guard<std::mutex> guard(source_lock_);
+  if (camera_settings_) {
+    target_width_ = camera_settings_->width;
+    target_height_ = camera_settings_->height;
+    max_bitrate_ = camera_settings_->max_bitrate;
+    camera_settings_.reset();
+  }
   if (!std::exchange(before_share_.runs, false)) return;
   capture_device_index_ = before_share_.device;
-  target_width_ = before_share_.width;
-  target_height_ = before_share_.height;
-  max_bitrate_ = before_share_.max_bitrate;
   shared_window_ = 0;
 }
 

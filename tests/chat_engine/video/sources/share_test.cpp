@@ -54,6 +54,8 @@ TEST(CaptureControl, ASharedScreenGivesWayToTheCameraAsItWas) {
     EXPECT_TRUE(loop.engine->isCapturing());
     EXPECT_EQ(status(), before);
     EXPECT_TRUE(sees(640, 360));
+    for (const int32_t chosen : {2048, 0}) EXPECT_EQ(loop.engine->setCaptureDevice(chosen), 0);
+    EXPECT_EQ(status(), before);
 
     // A window that is gone: refused, and the camera goes on.
     loop.engine->setScreenCaptureWindow(99999);
