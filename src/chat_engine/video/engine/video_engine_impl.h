@@ -8,6 +8,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -30,6 +31,7 @@
 #include "chat_engine/video/users/sync_module.h"
 #include "chat_engine/video/users/video_delay.h"
 #include "chat_engine/video/views/narrow_way.h"
+#include "chat_engine/video/views/packet_arrival.h"
 #include "chat_engine/video/views/render_manager.h"
 #include "chat_engine/video_engine_control.h"
 #include "common/host_object.h"
@@ -216,7 +218,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   uint32_t StreamId(uint32_t uid) const;  // under which the user's pictures are drawn
   void switchStream(uint32_t uid, int32_t stream);
   void chooseStreams();
-  void WatchWay(int64_t now_ms);
+  void WatchWay(uint32_t uid, const VideoPacketInfo& packet, int64_t now_ms);
 
   // --- sources/ ---
   // What the source was before the screen or a window was shared.
@@ -336,9 +338,11 @@ class VideoEngineImpl final : public VideoEngineControl,
   std::atomic<bool> local_mirror_{true};
   std::atomic<bool> remote_mirror_{false};
   std::atomic<bool> auto_stream_choice_{true};
-  std::mutex way_lock_;  // taken alone
-  NarrowWay way_;        // guarded by way_lock_
+  std::mutex way_lock_;  // taken alone; guards the next four
+  NarrowWay way_;
+  std::map<uint32_t, PacketArrival> arrivals_;  // by sender
   int64_t last_way_check_ms_ = 0;
+  int64_t way_bytes_ = 0;  // of pictures, since then
   std::atomic<bool> way_is_narrow_{false};
 
   // Receiving.

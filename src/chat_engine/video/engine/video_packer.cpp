@@ -80,6 +80,7 @@ void ViEPacker::Disconnect() {
   if (bitrate_controller_) bitrate_controller_->RemoveBitrateObserver(this);
   process_thread_->DeRegisterModule(&pacer_);
   picture_pacer_.Stop();
+  second_pacer_.Stop();
   rtp_rtcp_ = nullptr;
   bitrate_controller_ = nullptr;
 }
@@ -97,7 +98,12 @@ int32_t ViEPacker::RegisterSendPayload(const VideoCodec& codec, bool restart_sen
     trace_.Error("Could register RTP module video payload");
     return -1;
   }
-  if (restart_sending) rtp_rtcp_->SetSendingStatus(false);
+  if (restart_sending) {
+    rtp_rtcp_->SetSendingStatus(false);
+    // They would leave under the new codec's name.
+    picture_pacer_.Clear();
+    second_pacer_.Clear();
+  }
   const uint32_t start_bps = codec.start_bitrate * 1000;
   rtp_rtcp_->SetTargetSendBitrate(AllocateStreamBitrates(start_bps, Streams(codec)));
   send_padding_ = codec.number_of_streams > 1;
@@ -137,13 +143,22 @@ int32_t ViEPacker::SendPacket(int32_t, void* data, int32_t length, int32_t frame
                               int32_t frame_number, int32_t packet_count, int32_t packet_index,
                               int32_t stream) {
   const std::span packet(static_cast<uint8_t*>(data), static_cast<size_t>(length));
-  if (CustomCodecModeFlag && stream == 0 &&
-      picture_pacer_.Hold(packet, BcManager::GetInstance()->GetPace(),
-                          {{}, frame_type, frame_number, packet_count, packet_index})) {
+  PicturePacer& pacer = stream == 0 ? picture_pacer_ : second_pacer_;
+  if (CustomCodecModeFlag &&
+      pacer.Hold(packet, BcManager::GetInstance()->GetPace(stream),
+                 {{}, frame_type, frame_number, packet_count, packet_index})) {
     return 0;
   }
   return sink_.Call(0, [&](ViEPacketSink& sink) {
     return sink.SendPacket(packet, frame_type, frame_number, packet_count, packet_index, stream);
+  });
+}
+
+void ViEPacker::SendPaced(PicturePacer::Packet& packet, int32_t stream) {
+  if (!CustomCodecModeFlag) return;  // the mode has changed while it waited
+  sink_.Call(0, [&](ViEPacketSink& sink) {
+    return sink.SendPacket(packet.bytes, packet.frame_type, packet.frame_number,
+                           packet.packet_count, packet.packet_index, stream);
   });
 }
 

@@ -98,12 +98,9 @@ class ViEPacker final : public Transport,
   RtpRtcp* rtp_rtcp_ = nullptr;  // set before frames come, like the next one
   BitrateController* bitrate_controller_ = nullptr;
   PacedSender pacer_;  // of the standard mode
-  PicturePacer picture_pacer_{[this](PicturePacer::Packet& packet) {
-    sink_.Call(0, [&](ViEPacketSink& sink) {
-      return sink.SendPacket(packet.bytes, packet.frame_type, packet.frame_number,
-                             packet.packet_count, packet.packet_index, 0);
-    });
-  }};
+  void SendPaced(PicturePacer::Packet& packet, int32_t stream);
+  PicturePacer picture_pacer_{[this](PicturePacer::Packet& packet) { SendPaced(packet, 0); }};
+  PicturePacer second_pacer_{[this](PicturePacer::Packet& packet) { SendPaced(packet, 1); }};
   std::atomic<int64_t> last_frame_ms_{0};
   std::atomic<bool> send_padding_{false};
   std::atomic<bool> auto_muted_{false};

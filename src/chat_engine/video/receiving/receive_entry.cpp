@@ -86,7 +86,7 @@ int32_t VideoEngineImpl::ReceivePacket(uint32_t uid, const VideoPacketInfo& pack
     return own_unpacker ? own_unpacker->ReceivePacket(uid, packet, now_ms, true) : -1;
   }
   decoders_.SetRotation(uid, packet.data[1]);
-  WatchWay(now_ms);
+  WatchWay(uid, packet, now_ms);
   const int32_t result = unpacker_->ReceivePacket(uid, packet, now_ms, true);
   if (result != kFecDecoderReset) return result;
   if (codec_class == 1) coding_module->ResetDecoder();

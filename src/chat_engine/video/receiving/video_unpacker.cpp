@@ -152,6 +152,11 @@ int32_t ViEUnpacker::RequestRemoteKeyFrame(uint32_t uid) {
   return 0;
 }
 
+void ViEUnpacker::AskForFrameRate(uint32_t uid, int32_t frame_rate) {
+  const std::shared_ptr<BcManager> manager = GetUserBackChannel(uid);
+  if (manager) manager->SendMessage({kMessageSetFrameRate, {static_cast<uint8_t>(frame_rate)}});
+}
+
 int32_t ViEUnpacker::SetUserStreamType(uint32_t uid, int32_t type) {
   std::shared_ptr<FecDecoder> decoder;
   {

@@ -83,6 +83,8 @@ class ViEUnpacker : public FecFrameReceiver, public std::enable_shared_from_this
   // 0, -2 for an unknown user, -3 for one without frame decoder.
   int32_t RequestRemoteKeyFrame(uint32_t uid);
   int32_t SetUserStreamType(uint32_t uid, int32_t type);  // 1: the sender's low stream
+  // Of the sender's low stream, in pictures a second; holds for some seconds.
+  void AskForFrameRate(uint32_t uid, int32_t frame_rate);
 
   // Forgets the users and ends their decode threads. All are told before the first is waited for.
   // Answers those whose thread did not end within 2 s; it goes on alone with what it uses.

@@ -1,11 +1,14 @@
 // Whether the way to this end is too narrow for the large streams of a group. Their senders follow
 // the best way of all, so that one who has a worse one must take the small streams: they leave room
-// for the voice and for some picture of everybody.
+// for the voice and for some picture of everybody. Where even those are too much, fewer pictures of
+// them are asked for.
 #ifndef CHAT_ENGINE_VIDEO_VIEWS_NARROW_WAY_H_
 #define CHAT_ENGINE_VIDEO_VIEWS_NARROW_WAY_H_
 
 #include <algorithm>
+#include <cstddef>
 #include <cstdint>
+#include <iterator>
 #include <optional>
 
 namespace OrvanRTC {
@@ -13,42 +16,110 @@ namespace OrvanRTC {
 // Without a lock of its own. Times are in ms.
 class NarrowWay {
  public:
-  // Every second or two. lost_percent: of the packets, for good, on that large stream which comes
-  // through best: a single bad one has another reason. None while there is no large stream.
-  void Update(std::optional<int32_t> lost_percent, int64_t now_ms) {
+  // Of the large streams, or of the small ones while the way is narrow. Where only a single stream
+  // is in trouble, that has another reason: the figures are those of the best one.
+  struct Streams {
+    int32_t count = 0;
+    int32_t lost_percent = 0;          // of the packets, for good
+    int32_t missing_percent = 0;       // also those that parity replaces; known at once
+    std::optional<int64_t> queued_ms;  // how long everything waits on the way; none: no picture
+    int32_t received_kbps = 0;         // of all pictures together
+  };
+  // Twice a second.
+  void Update(const Streams& streams, int64_t now_ms) {
+    const bool waits = streams.queued_ms.value_or(0) > kQueueMs;
     if (is_narrow_) {
-      if (now_ms < until_ms_) return;
+      WatchSmallStreams(streams, waits, now_ms);
+      if (now_ms < until_ms_ || FrameRate()) return;
       is_narrow_ = false;
       lossy_since_ms_ = kNever;
       tried_ms_ = now_ms;
       return;
     }
-    if (!lost_percent || *lost_percent <= kMostLostPercent) {
+    const bool is_full =
+        streams.missing_percent > (waits ? kMissingInQueuePercent : kMostMissingPercent);
+    if (streams.count == 0 || (streams.lost_percent <= kMostLostPercent && !is_full)) {
       lossy_since_ms_ = kNever;
       return;
     }
     if (lossy_since_ms_ == kNever) lossy_since_ms_ = now_ms;
-    if (now_ms - lossy_since_ms_ < kLastsMs) return;
+    if (now_ms - lossy_since_ms_ < kLastsMs && !is_full) return;
     // Each failed attempt costs some seconds of voice.
     const bool again = tried_ms_ != kNever && now_ms - tried_ms_ < kFirstRestMs;
     rest_ms_ = again ? std::min(2 * rest_ms_, kLongestRestMs) : kFirstRestMs;
     is_narrow_ = true;
     until_ms_ = now_ms + rest_ms_;
+    BeginSmallStreams(streams, now_ms);
   }
   bool IsNarrow() const { return is_narrow_; }
+  // Pictures a second that small streams are asked for; none: all that they have.
+  std::optional<int32_t> FrameRate() const {
+    if (!is_narrow_ || step_ == std::size(kFrameRates)) return {};
+    return kFrameRates[step_];
+  }
 
  private:
   static constexpr int64_t kNever = -1;
   static constexpr int32_t kMostLostPercent = 12;
+  static constexpr int32_t kMostMissingPercent = 55;
+  static constexpr int32_t kMissingInQueuePercent = 20;
+  static constexpr int64_t kQueueMs = 150;
   static constexpr int64_t kLastsMs = 1000;
   static constexpr int64_t kFirstRestMs = 60000;
   static constexpr int64_t kLongestRestMs = 480000;
+
+  static constexpr int32_t kFrameRates[] = {0, 1, 2, 3, 4};
+  static constexpr int32_t kAllPictures = 6;
+  static constexpr int32_t kKbpsOfPicture = 10;     // each second, with its headers
+  static constexpr int32_t kMissingVoiceKbps = 12;  // of each user, while the way is full
+  static constexpr int64_t kQueueLastsMs = 1500;
+  static constexpr int32_t kNewLossPercent = 4;  // the figure sinks slowly
+  static constexpr int64_t kStepWorksMs = 2500;
+  static constexpr int64_t kFirstCalmMs = 10000;
+
+  // What comes through a full way is its width.
+  void BeginSmallStreams(const Streams& streams, int64_t now_ms) {
+    const int32_t kbps = streams.received_kbps / streams.count - kMissingVoiceKbps;
+    const int32_t pictures = kbps / kKbpsOfPicture;
+    step_ = 0;
+    while (step_ + 1 < std::size(kFrameRates) && kFrameRates[step_ + 1] <= pictures) ++step_;
+    if (pictures >= kAllPictures) step_ = std::size(kFrameRates);
+    step_ms_ = calm_since_ms_ = drained_ms_ = now_ms;
+    calm_ms_ = kFirstCalmMs;
+    lost_percent_ = streams.lost_percent;
+  }
+
+  void WatchSmallStreams(const Streams& streams, bool waits, int64_t now_ms) {
+    if (streams.queued_ms && !waits) drained_ms_ = now_ms;
+    // Where it has been full from the beginning, a queue looks like a long way.
+    const bool loses = streams.count > 0 && streams.lost_percent >= lost_percent_ + kNewLossPercent;
+    if (streams.count > 0) lost_percent_ = streams.lost_percent;
+    if (loses || (waits && now_ms - drained_ms_ >= kQueueLastsMs)) {
+      calm_since_ms_ = now_ms;
+      if (now_ms - step_ms_ < kStepWorksMs || step_ == 0) return;
+      --step_;
+      step_ms_ = now_ms;
+      calm_ms_ = std::min(4 * std::max(calm_ms_, kFirstCalmMs), kLongestRestMs);
+    } else if (now_ms - calm_since_ms_ >= calm_ms_ && step_ < std::size(kFrameRates)) {
+      ++step_;
+      step_ms_ = calm_since_ms_ = now_ms;
+      calm_ms_ /= 2;
+    }
+  }
 
   bool is_narrow_ = false;
   int64_t lossy_since_ms_ = kNever;
   int64_t tried_ms_ = kNever;  // the large streams after a rest
   int64_t until_ms_ = 0;
   int64_t rest_ms_ = kFirstRestMs;
+
+  // While it is narrow.
+  size_t step_ = 0;  // in kFrameRates; behind them: all pictures
+  int64_t step_ms_ = 0;
+  int64_t drained_ms_ = 0;  // when nothing waited on the way
+  int32_t lost_percent_ = 0;
+  int64_t calm_since_ms_ = 0;
+  int64_t calm_ms_ = kFirstCalmMs;  // before more pictures are tried
 };
 
 }  // namespace OrvanRTC

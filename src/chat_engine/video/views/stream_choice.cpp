@@ -1,8 +1,13 @@
 // Which of a remote sender's two streams is asked for, and what the drawn streams report.
 #include <algorithm>
+#include <iterator>
 #include <optional>
+#include <span>
+#include <utility>
+#include <vector>
 
 #include "chat_engine/video/engine/video_engine_impl.h"
+#include "common/byte_order.h"
 #include "common_video/video_packet.h"
 
 namespace OrvanRTC {
@@ -10,7 +15,8 @@ namespace {
 
 constexpr size_t kAlwaysChoosesBelow = 4;  // users who send video
 constexpr int32_t kSmallView = 280;        // pixels of its shorter side
-constexpr int64_t kWayCheckMs = 1000;
+constexpr int64_t kWayCheckMs = 500;
+constexpr size_t kTimestampOffset = 4;  // in an own packet
 
 }  // namespace
 
@@ -61,27 +67,58 @@ void VideoEngineImpl::chooseStreams() {
   }
 }
 
-// With every packet of a picture: the way is looked at once a second.
-void VideoEngineImpl::WatchWay(int64_t now_ms) {
+// With every packet of a picture: the way is looked at twice a second.
+void VideoEngineImpl::WatchWay(uint32_t uid, const VideoPacketInfo& packet, int64_t now_ms) {
+  NarrowWay::Streams streams;
   {
     std::lock_guard guard(way_lock_);
-    if (now_ms - last_way_check_ms_ < kWayCheckMs) return;
+    arrivals_[uid].OnPacket(
+        {packet.frame_number, packet.packet_index, packet.packet_count,
+         BigEndianReader(std::span(packet.data, packet.length).subspan(kTimestampOffset)).Read32()},
+        now_ms);
+    way_bytes_ += packet.length;
+    const int64_t passed_ms = now_ms - last_way_check_ms_;
+    if (passed_ms < kWayCheckMs) return;
     last_way_check_ms_ = now_ms;
+    streams.received_kbps = static_cast<int32_t>(8 * std::exchange(way_bytes_, 0) / passed_ms);
   }
-  std::optional<int32_t> lost_percent;  // none: a single other user's pictures follow this way
+  const int32_t watched_stream = way_is_narrow_ ? 1 : 0;
+  const std::vector<uint32_t> uids = participants_.ListActiveParticipants();
+  std::vector<uint32_t> senders;
+  // A single other user's pictures follow this way.
   if (participants_.ListPresentParticipants().size() > 1) {
-    for (const uint32_t uid : participants_.ListActiveParticipants()) {
-      if (participants_.GetStreamType(uid) != 0) continue;
-      const int32_t lost = unpacker_->GetUserLossPercent(uid);
-      lost_percent = std::min(lost_percent.value_or(lost), lost);
-    }
+    std::ranges::copy_if(uids, std::back_inserter(senders), [&](uint32_t sender) {
+      return participants_.GetStreamType(sender) == watched_stream;
+    });
   }
+  streams.count = static_cast<int32_t>(senders.size());
+  streams.lost_percent = streams.missing_percent = senders.empty() ? 0 : 100;
+  for (const uint32_t sender : senders) {
+    streams.lost_percent = std::min(streams.lost_percent, unpacker_->GetUserLossPercent(sender));
+  }
+  std::optional<int32_t> frame_rate;
+  bool changed = false;
   {
     std::lock_guard guard(way_lock_);
-    way_.Update(lost_percent, now_ms);
-    if (way_is_narrow_.exchange(way_.IsNarrow()) == way_.IsNarrow()) return;
+    std::erase_if(arrivals_, [&](const auto& entry) {
+      return std::ranges::find(uids, entry.first) == uids.end();
+    });
+    for (const uint32_t sender : senders) {
+      const PacketArrival::Figures figures = arrivals_[sender].Take(now_ms);
+      streams.missing_percent = std::min(streams.missing_percent, figures.missing_percent);
+      if (!figures.queued_ms) continue;
+      streams.queued_ms =
+          std::min(streams.queued_ms.value_or(*figures.queued_ms), *figures.queued_ms);
+    }
+    way_.Update(streams, now_ms);
+    changed = way_is_narrow_.exchange(way_.IsNarrow()) != way_.IsNarrow();
+    frame_rate = way_.FrameRate();
   }
-  chooseStreams();
+  if (changed) {
+    chooseStreams();
+  } else if (frame_rate) {
+    for (const uint32_t sender : senders) unpacker_->AskForFrameRate(sender, *frame_rate);
+  }
 }
 
 void VideoEngineImpl::OnFirstFrameRendered(uint32_t stream_id, int32_t width, int32_t height) {

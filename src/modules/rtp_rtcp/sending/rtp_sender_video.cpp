@@ -15,6 +15,7 @@ constexpr int8_t kPayloadTypeVP8 = 100;
 constexpr int8_t kPayloadTypeH264 = 127;
 constexpr size_t kRedHeaderLength = 1;
 constexpr int32_t kStrongestFecLevel = 1;
+constexpr int32_t kFecLevelOfSlowWays = 3;
 
 enum GenericHeader : uint8_t { kKeyFrame = 0x01, kFirstPacket = 0x02 };
 
@@ -79,11 +80,13 @@ int32_t RTPSenderVideo::SendOwnPackets(const Frame& frame, FramePosition positio
   // second.
   int32_t fec_level = manager.GetFecRatioLevel();
   if (!main_stream && frame.payload_type == kPayloadTypeH264) {
-    fec_level = position.frame_type == kVideoFrameKey ? kStrongestFecLevel : 0;
+    fec_level = position.frame_type != kVideoFrameKey ? 0
+                : manager.GetPace(1) > 0              ? kFecLevelOfSlowWays
+                                                      : kStrongestFecLevel;
   }
   position.packet_count = encoder.Encode(frame.data, frame.capture_timestamp,
                                          static_cast<uint32_t>(position.frame_number), fec_level,
-                                         main_stream ? manager.GetPace() : 0);
+                                         manager.GetPace(position.stream));
   const int32_t rate_kbps = manager.GetTotalRate();
   sender_->SetPacerRate(rate_kbps == 0 ? 256 : rate_kbps, 0, 0);
 

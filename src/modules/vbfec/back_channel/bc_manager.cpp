@@ -1,8 +1,10 @@
 #include "modules/vbfec/back_channel/bc_manager.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <mutex>
+#include <optional>
 #include <utility>
 
 #include "common/byte_order.h"
@@ -15,7 +17,8 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr int64_t kSilenceMs = 5000;  // of a back channel that has worked
+constexpr int64_t kSilenceMs = 5000;         // of a back channel that has worked
+constexpr int64_t kFrameRateHoldsMs = 5000;  // users repeat what they ask for
 constexpr Tracer kTrace{kModuleRtpRtcp};
 constexpr FecLogCategory kLog = FecLogCategory::kBcMessage;
 
@@ -52,9 +55,10 @@ class BcManager::State final : public BackChannelHandler {
     int32_t intra_request = 0;
     int32_t bad_frames = 0;
     bool network_statistics = false;
-    bool reset_notice = true;
     int32_t low_stream_request = 0;
-    int32_t pace_kbps = 0;
+    std::array<int32_t, 2> pace_kbps = {};  // by stream
+    int32_t frame_rate = 0;                 // that the user asked for last
+    std::optional<int64_t> frame_rate_ms;   // when
   };
 
   template <typename Function>
@@ -136,7 +140,7 @@ class BcManager::State final : public BackChannelHandler {
 void BcManager::State::OnMessage(const BackChannelMessage& message) {
   FecLog(kLog, FecLogLevel::kInfo, "%s Message type %d", "BcManager::OnMessage",
          message.type & kBackChannelTypeMask);
-  // Requests for a frame rate, the location or another camera are accepted; nothing acts on them.
+  // Requests for the location or another camera are accepted; nothing acts on them.
   switch (message.type & kBackChannelTypeMask) {
     case kMessageIntraRequest: {
       FecLog(kLog, FecLogLevel::kInfo, "%s Get intra requset.", "BcManager::OnMessage");
@@ -149,6 +153,14 @@ void BcManager::State::OnMessage(const BackChannelMessage& message) {
       break;
     case kMessageGoodBadPictures:
       if (PictureRecord::IsWhole(message.payload)) OnPictures(message.payload);
+      break;
+    case kMessageSetFrameRate:
+      if (!message.payload.empty()) {
+        const int64_t now_ms = clock_->NowMs();
+        std::lock_guard guard(lock_);
+        values_.frame_rate = message.payload.front();
+        values_.frame_rate_ms = now_ms;
+      }
       break;
     default:
       break;
@@ -277,12 +289,6 @@ bool BcManager::HasNetworkStatistics() const {
 void BcManager::ClearNetworkStatistics() {
   state_->Locked([](auto& values) { values.network_statistics = false; });
 }
-bool BcManager::HasResetNotice() const {
-  return state_->Locked([](auto& values) { return values.reset_notice; });
-}
-void BcManager::ClearResetNotice() {
-  state_->Locked([](auto& values) { values.reset_notice = false; });
-}
 
 uint32_t BcManager::GetBitrate() const {
   return state_->Locked([](auto& values) { return values.decisions.EncoderRate(); });
@@ -323,11 +329,11 @@ WayState BcManager::GetWay() const {
   return state_->Locked([=](auto& values) { return values.decisions.Way().State(now_ms); });
 }
 
-void BcManager::SetPace(int32_t kbps) {
-  state_->Locked([=](auto& values) { values.pace_kbps = kbps; });
+void BcManager::SetPace(int32_t kbps, int32_t stream) {
+  state_->Locked([=](auto& values) { values.pace_kbps[stream == 0 ? 0 : 1] = kbps; });
 }
-int32_t BcManager::GetPace() const {
-  return state_->Locked([](auto& values) { return values.pace_kbps; });
+int32_t BcManager::GetPace(int32_t stream) const {
+  return state_->Locked([=](auto& values) { return values.pace_kbps[stream == 0 ? 0 : 1]; });
 }
 
 void BcManager::UpdateRoundTripDelay(std::span<const uint32_t> good_frames, bool& check_needed,
@@ -389,6 +395,13 @@ int32_t BcManager::GetLowStreamRequest() const {
 }
 void BcManager::SetLowStreamRequest(int32_t value) {
   state_->Locked([=](auto& values) { values.low_stream_request = value; });
+}
+std::optional<int32_t> BcManager::GetLowStreamFrameRate() const {
+  const int64_t now_ms = state_->clock_->NowMs();
+  return state_->Locked([=](auto& values) -> std::optional<int32_t> {
+    if (!values.frame_rate_ms || now_ms - *values.frame_rate_ms > kFrameRateHoldsMs) return {};
+    return values.frame_rate;
+  });
 }
 
 }  // namespace OrvanRTC

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 
 #include "modules/vbfec/back_channel/messages.h"
@@ -81,8 +82,6 @@ class BcManager {
 
   bool HasNetworkStatistics() const;  // came since they were cleared
   void ClearNetworkStatistics();
-  bool HasResetNotice() const;  // true for a new manager and after every Reset
-  void ClearResetNotice();
 
   // --- Rates in kbit/s ---
 
@@ -111,9 +110,9 @@ class BcManager {
 
   // --- Packets of the next frame ---
 
-  // In kbit/s, of the main stream; 0: all may leave at once.
-  void SetPace(int32_t kbps);
-  int32_t GetPace() const;
+  // In kbit/s; 0: all may leave at once. Stream 0 is the main one, 1 that of low bit rate.
+  void SetPace(int32_t kbps, int32_t stream = 0);
+  int32_t GetPace(int32_t stream = 0) const;
 
   void SetFecLevel(int32_t level);  // forced, limited to 0..10; 0: chosen by check_bandwidth
   void SetFecMode(int32_t mode);
@@ -126,6 +125,9 @@ class BcManager {
 
   int32_t GetLowStreamRequest() const;  // the user asked for the stream of low bit rate
   void SetLowStreamRequest(int32_t value);
+  // Pictures a second of the stream of low bit rate that the user's way carries, or none while he
+  // doesn't say so. 0: now and then one.
+  std::optional<int32_t> GetLowStreamFrameRate() const;
 
  private:
   class State;

@@ -20,6 +20,7 @@ constexpr int64_t kLongestFirstGapMs = 500;
 // Who followed for so long had no lasting trouble before.
 constexpr int64_t kSteadyMs = 8000;
 constexpr int64_t kSmallStreamBeginsMs = 1200;  // with its next key picture
+constexpr int64_t kRarePictureMs = 4000;        // for whose way no picture a second fits
 // Between the key pictures that one receiver costs the others.
 constexpr int64_t kFirstKeyIntervalMs = 1000;
 constexpr int64_t kLongestKeyIntervalMs = 4000;
@@ -69,6 +70,17 @@ bool ReceiverFeedbackSet::AllTakeSmallStream() const {
          });
 }
 
+int64_t ReceiverFeedbackSet::SmallStreamIntervalMs() const {
+  int64_t least_ms = INT64_MAX;
+  for (const auto& [uid, receiver] : receivers_) {
+    if (!TakesSmallStream(*receiver.manager)) continue;
+    const std::optional<int32_t> frame_rate = receiver.manager->GetLowStreamFrameRate();
+    if (!frame_rate) return 0;
+    least_ms = std::min(least_ms, *frame_rate == 0 ? kRarePictureMs : 1000 / *frame_rate);
+  }
+  return least_ms == INT64_MAX ? 0 : least_ms;
+}
+
 template <typename Function>
 void ReceiverFeedbackSet::ForEachThatCounts(Function function) const {
   const bool nobody_counts = std::none_of(receivers_.begin(), receivers_.end(),
@@ -110,6 +122,7 @@ bool ReceiverFeedbackSet::Reports::IsLost(uint32_t number) const {
 void ReceiverFeedbackSet::ReadRecord(Receiver* receiver, int64_t now_ms) {
   BcManager& manager = *receiver->manager;
   const bool takes_small = TakesSmallStream(manager);
+  receiver->takes_few = takes_small && manager.GetLowStreamFrameRate();
   if (takes_small != receiver->takes_small) {
     receiver->takes_small = takes_small;
     receiver->takes_small_since_ms = now_ms;
@@ -159,7 +172,7 @@ void ReceiverFeedbackSet::ChooseWhoCounts(int64_t now_ms) {
   };
   bool anybody_follows = false;
   for (auto& [uid, receiver] : receivers_) {
-    const bool is_near = reports(receiver) && receiver.good &&
+    const bool is_near = reports(receiver) && receiver.good && !receiver.takes_few &&
                          newest_good_ms - receiver.good_ms <= kLongestWithoutGoodMs;
     if (is_near && !receiver.follows && receiver.good_gap_ms <= kLongestFirstGapMs) {
       receiver.follows = true;
@@ -274,7 +287,7 @@ int32_t ReceiverFeedbackSet::IntraRequestState() {
   const bool anybody_counts = std::any_of(receivers_.begin(), receivers_.end(),
                                           [](const auto& entry) { return entry.second.counts; });
   for (auto& [uid, receiver] : receivers_) {
-    if (!TakesPart(receiver)) continue;
+    if (!TakesPart(receiver) || (receiver.takes_few && anybody_counts)) continue;
     int32_t request = receiver.manager->GetIntraRequest();
     if (anybody_counts && !receiver.counts) request = 2;
     if (request == 2 && has_others && anybody_counts) {
@@ -372,7 +385,8 @@ void ReceiverFeedbackSet::ReportEncoded(uint32_t frame_number, int32_t quantiser
   }
 }
 
-// Whoever joins takes over what the sender's own manager knows, and reports on pictures from before.
+// Whoever joins takes over what the sender's own manager knows, and reports on pictures from
+// before.
 void ReceiverFeedbackSet::ReportSent(const SentPicture& picture) {
   BcManager::GetInstance()->OnPictureSent(picture);
   for (const auto& [uid, receiver] : receivers_) receiver.manager->OnPictureSent(picture);

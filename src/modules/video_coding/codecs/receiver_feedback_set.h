@@ -39,6 +39,9 @@ class ReceiverFeedbackSet {
   bool IsEmpty() const;
   // All of them, for long enough to have its first picture.
   bool AllTakeSmallStream() const;
+  // The least time between two pictures of the small stream, as the best way of those who take it
+  // allows; 0 without a limit.
+  int64_t SmallStreamIntervalMs() const;
 
   // --- Settings, for every member and for the sender's own manager ---
 
@@ -112,6 +115,7 @@ class ReceiverFeedbackSet {
     std::shared_ptr<BcManager> manager;
     bool takes_small = false;
     int64_t takes_small_since_ms = 0;
+    bool takes_few = false;           // pictures of the small stream; he is not waited for
     bool follows = false;             // confirms one picture after the other
     bool counts = false;              // follows, or reports while nobody follows
     bool has_reports = false;         // to be taken

@@ -189,6 +189,31 @@ TEST(ReceiverFeedbackSet, WhoTakesTheSmallStreamMayNotBelongToIt) {
   BcManager::SetDualStreamMode(false);
 }
 
+// One bad line costs nobody else his pictures.
+TEST(ReceiverFeedbackSet, TheBestWayPacesTheSmallStream) {
+  SettableClock clock(1000000);
+  const Receiver weak(&clock), weaker(&clock), good(&clock), large(&clock);
+  ReceiverFeedbackSet set;
+  BcManager::SetDualStreamMode(true);
+  for (uint32_t uid = 1; const Receiver* receiver : {&weak, &weaker, &large}) {
+    if (receiver != &large) receiver->manager->SetLowStreamRequest(1);
+    set.AddStream(uid++, receiver->manager);
+  }
+  weaker.AskForFrameRate(0);
+  EXPECT_EQ(set.SmallStreamIntervalMs(), 0) << "the other one takes all";
+  weak.AskForFrameRate(2);
+  EXPECT_EQ(set.SmallStreamIntervalMs(), 500);
+  set.RemoveStream(1);
+  EXPECT_GE(set.SmallStreamIntervalMs(), 2000);
+  good.manager->SetLowStreamRequest(1);
+  set.AddStream(4, good.manager);
+  EXPECT_EQ(set.SmallStreamIntervalMs(), 0);
+  set.RemoveStream(4);
+  clock.AdvanceMs(10000);
+  EXPECT_EQ(set.SmallStreamIntervalMs(), 0) << "not asked for any more";
+  BcManager::SetDualStreamMode(false);
+}
+
 TEST(ReceiverFeedbackSet, RatesAndProtection) {
   constexpr int32_t kPixels = 640 * 360;
   ReceiverFeedbackSet set;

@@ -44,6 +44,7 @@ class Receiver {
   }
 
   void AskForKeyFrame() const { Send(kMessageIntraRequest, {}); }
+  void AskForFrameRate(uint8_t frame_rate) const { Send(kMessageSetFrameRate, {frame_rate}); }
 
   const std::shared_ptr<BcManager> manager;
 

@@ -21,6 +21,7 @@ constexpr Tracer kTrace{kModuleVideoCoding};
 // In the standard mode: the rate until one is set, and what is no pace of a camera any more.
 constexpr int32_t kStartKbps = 200;
 constexpr int64_t kCameraPauseMs = 1000;
+constexpr float kStartShare = 0.8f;  // of the highest frame rate
 constexpr int32_t kSyncInterval = 6;
 constexpr int32_t kSecondKeyFrameInterval = 6;
 constexpr int32_t kSecondSpsId = 10;
@@ -178,7 +179,9 @@ int32_t AVEncoder::EncodeMain(const I420VideoFrame& frame) {
 
   std::optional<H264CallControl::Decision> decision;
   if (CustomCodecModeFlag) {
+    const bool was_connected = control_.IsConnected();
     decision = control_.Decide(LastPicture(session), TickTime::NowMs());
+    if (!was_connected && control_.IsConnected()) RestartFrameRate();
     if (!decision) {
       counters_.OnWithheld();
       return kVcmOk;
@@ -215,6 +218,7 @@ int32_t AVEncoder::EncodeMain(const I420VideoFrame& frame) {
 }
 
 int32_t AVEncoder::EncodeSecond(const I420VideoFrame& frame) {
+  if (!IsSmallStreamDue()) return kVcmOk;
   Scaler scaler;
   scaler.Set(frame.Width(), frame.Height(), second_.settings.i_width, second_.settings.i_height,
              kVideoI420, kVideoI420, kScaleBox);
@@ -294,6 +298,13 @@ void AVEncoder::FollowCamera() {
           static_cast<int32_t>(100 * (frame_rate > 0.8 * most ? most : std::round(frame_rate))));
 }
 
+// The encoder takes few pictures for a slow camera, also when it got few as nobody saw them.
+void AVEncoder::RestartFrameRate() {
+  const float most = main_.settings.f_max_fps;
+  Control(main_.session.get(), kH264SetMaxFps, static_cast<int32_t>(most));
+  Control(main_.session.get(), kH264SetTargetFps, static_cast<int32_t>(100 * kStartShare * most));
+}
+
 // The base of the ladder is the size whose rates the link has; steps down lead from there to the
 // size in use.
 void AVEncoder::MoveRateClass() {
@@ -343,7 +354,9 @@ int32_t AVEncoder::SetTargetBitrate(int32_t frame_rate) {
   if (h264enc_control(main_.session.get(), kH264SetMaxFps, frame_rate, nullptr) < 0) {
     return kVcmParameterError;
   }
-  main_.settings.f_max_fps = static_cast<float>(std::max(frame_rate, 1));  // for other sizes, too
+  const auto most = static_cast<float>(std::max(frame_rate, 1));
+  const bool faster = most > std::exchange(main_.settings.f_max_fps, most);  // for other sizes, too
+  if (faster) RestartFrameRate();
   return kVcmOk;
 }
 

@@ -23,6 +23,8 @@ constexpr uint16_t kPictureIdMask = 0x7FFF;
 constexpr uint32_t kTicksPerSecond = 90000;
 constexpr uint32_t kRealTime = 1;  // deadline
 constexpr int32_t kNoReferenceItself = 4;
+constexpr int32_t kSlowKeyInterval = 6;  // pictures of the small stream, while it has few
+constexpr int32_t kSlowQuantiser = 80;
 
 uint32_t NowMs() { return static_cast<uint32_t>(TickTime::NowMs()); }
 
@@ -216,9 +218,15 @@ int32_t VP8EncoderImpl::EncodeCustom(const I420VideoFrame& frame, const I420Vide
   }
   receivers_.ReportEncoded(static_cast<uint32_t>(record.frame_id), record.frame_quantiser);
   const int32_t result = DeliverMain(frame);
-  if (!BcManager::IsDualStreamMode() || (record.skip_second_stream && !key_frame)) return result;
+  if (!BcManager::IsDualStreamMode()) return result;
+  const bool due = IsSmallStreamDue();
+  if (!due || (record.skip_second_stream && !key_frame && !small_stream_is_slow_)) return result;
+  // Nobody reports on a slow one.
+  if (!small_stream_is_slow_) slow_pictures_ = 0;
+  const bool begins =
+      key_frame || (small_stream_is_slow_ && slow_pictures_++ % kSlowKeyInterval == 0);
   const int32_t second_result =
-      EncodeSecond(frame, picture, pts, key_frame ? VP8_EFLAG_FORCE_KEY : flags);
+      EncodeSecond(frame, picture, pts, begins ? VP8_EFLAG_FORCE_KEY : flags);
   return result == kVcmOk ? second_result : result;
 }
 
@@ -232,7 +240,8 @@ int32_t VP8EncoderImpl::EncodeSecond(const I420VideoFrame& frame, const I420Vide
   second.frame_id = main.frame_id;
   second.last_ref_frame_id = main.last_ref_frame_id;
   second.ref2_frame_id = main.ref2_frame_id;
-  second.frame_quantiser = main.frame_quantiser;
+  second.frame_quantiser =
+      small_stream_is_slow_ ? std::max(main.frame_quantiser, kSlowQuantiser) : main.frame_quantiser;
   second.frame_rate = main.frame_rate;
 
   Scaler scaler;

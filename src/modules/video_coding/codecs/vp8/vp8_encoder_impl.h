@@ -74,13 +74,13 @@ class VP8EncoderImpl final : public CallEncoder {
   bool custom_mode_ = false;
   Stream main_;
   Stream second_;
-  int64_t pts_ = 0;  // of the next frame
+  int64_t pts_ = 0;    // of the next frame
   FramePace pace_{1};  // counts in the standard mode
   std::vector<uint8_t> encoded_;
   I420VideoFrame second_picture_;
   bool starting_ = true;  // the very first frame of the custom mode is still to come
 
-  bool main_is_unseen_ = false;  // see IsMainUnseen
+  bool main_is_unseen_ = false;                                 // see IsMainUnseen
   VP8FrameControl control_{&main_.context.extra, &receivers_};  // counts in the custom codec mode
   std::unique_ptr<TemporalLayers> temporal_layers_;
   RefPictureSelector references_;  // counts in the feedback mode
@@ -91,6 +91,7 @@ class VP8EncoderImpl final : public CallEncoder {
   YuvTestInput test_input_;
   I420VideoFrame test_picture_;
   std::optional<int64_t> last_delivery_ms_;
+  int32_t slow_pictures_ = 0;  // of the small stream, while it has few
 };
 
 }  // namespace OrvanRTC
