@@ -142,6 +142,19 @@ TEST_F(VideoSending, SecondStreamLeavesOnlyWhenSomebodyWantsIt) {
   EXPECT_NE(report.find("\nnolistener=1\n"), std::string::npos);
 }
 
+// Its encoder would wait for receivers who never get anything.
+TEST_F(VideoSending, WhatDoesNotLeaveIsNotEncoded) {
+  Start();
+  loop_->engine->enableLocalVideoSend(false);
+  for (int i = 0; i < 3; ++i) loop_->PushInTime(64, 48, 100);
+  loop_->engine->enableLocalVideoSend(true);
+  loop_->engine->setHostVideoTransport(nullptr);
+  loop_->PushInTime(64, 48, 100);
+  loop_->engine->setHostVideoTransport(this);
+  loop_->PushInTime(64, 48, 100);
+  EXPECT_EQ(TakeFrame().at(0).info.frame_number, 0u);
+}
+
 // The host may push its pictures without ever starting a source.
 TEST_F(VideoSending, LargeGroupsGetTheSecondStreamToo) {
   Start();

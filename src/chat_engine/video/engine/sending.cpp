@@ -36,6 +36,11 @@ void VideoEngineImpl::DeliverFrame(I420VideoFrame& frame, std::span<const uint32
   const I420VideoFrame& picture = processed ? *processed : frame;
   sent_counts_.OnPicture(picture.Width(), picture.Height());
 
+  // The encoder would take packets that nobody confirms for a way that is full.
+  if (!local_send_ || !transport_.IsSet()) {
+    VideoStatsSet(local_send_ ? kStatsNoListener : kStatsDisableLocalVidTx, 1);
+    return;
+  }
   const VideoCodecType type = sending_module_->SendCodecType();
   if (type == kVideoCodecUnknown) return;
   CodecSpecificInfo info;
