@@ -167,7 +167,8 @@ class AudioFacade {
   virtual int32_t getPlayoutTimestamp(uint32_t uid, uint32_t* timestamp) = 0;  // always 1
   // OnVolumes comes at this interval; smoothing is 0 to 10.
   virtual int32_t setVolumeReportEnable(int32_t interval_ms, int32_t smoothing) = 0;
-  // Both sides of the call, into a file that ends in ".aac"; not with the external device.
+  // Both sides of the call, into a file that ends in ".aac"; not with the external device. While
+  // one is recorded, another start changes nothing and answers 0.
   virtual int32_t startCallRecording(const char* file) = 0;
   virtual int32_t stopCallRecording() = 0;
   virtual int32_t startPlayoutIntro(const char* file, int32_t bit_rate) = 0;

@@ -1,14 +1,13 @@
-// Reads any format that the system decodes, in blocks of 10 ms. Says on the standard output what
-// went wrong.
-#include <cstdio>
-
+// Reads any format that the system decodes, in blocks of 10 ms.
 #include "chat_engine/file/audio_file.h"
 #include "common/sample_queue.h"
 #include "platform/media/media_foundation.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
 
+constexpr Tracer kTrace(kModuleChatEngine);
 constexpr DWORD kStream = MF_SOURCE_READER_FIRST_AUDIO_STREAM;
 
 // Blocks have room for 10 ms of 48 kHz stereo and must hold whole samples.
@@ -23,7 +22,7 @@ class MediaFileReader final : public AudioFileReader {
     Close();
     MFStartup(MF_VERSION, 0);
     if (FAILED(MFCreateSourceReaderFromURL(path, reader_.Receive())) || !ChooseFormat()) {
-      std::printf("Error opening input file: %s\n", path ? path : "");
+      kTrace.Error("Error opening input file: %s", path ? path : "");
       reader_.Release();
       return false;
     }
@@ -49,7 +48,7 @@ class MediaFileReader final : public AudioFileReader {
 
   bool Rewind() override {
     if (!reader_ || FAILED(reader_->SetCurrentPosition(0))) {
-      std::printf("Fail to rewind the audio file\n");
+      kTrace.Error("Fail to rewind the audio file");
       return false;
     }
     fifo_.Clear();

@@ -1,14 +1,14 @@
-// Writes AAC through the system's sink writer. Says on the standard output what went wrong.
-#include <cstdio>
-
+// Writes AAC through the system's sink writer.
 #include "chat_engine/file/audio_file_writer_base.h"
 #include "common/sample_queue.h"
 #include "common_audio/resampler/push_resampler.h"
 #include "platform/media/media_foundation.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
 
+constexpr Tracer kTrace(kModuleChatEngine);
 constexpr int32_t kOutputRate = 44100;
 constexpr size_t kSamplesPerFrame = 1024;
 constexpr int64_t kFrameDuration = 232199;  // 100 ns
@@ -50,7 +50,7 @@ class MediaFileWriter final : public AudioFileWriterBase {
   // A last piece below one codec frame is dropped.
   bool Close() override {
     if (writer_ && FAILED(writer_->Finalize())) {
-      std::printf("Error closing compressed file, error code = \n");
+      kTrace.Error("Error closing compressed file");
       is_whole_ = false;
     }
     writer_.Release();
@@ -59,7 +59,7 @@ class MediaFileWriter final : public AudioFileWriterBase {
 
  private:
   static void Tell(HRESULT result) {
-    std::printf("Failed to initialize the sink writer, error code = %d\n", result);
+    kTrace.Error("Failed to initialize the sink writer, error code = %d", result);
   }
 
   HRESULT Begin(const char* path) {
