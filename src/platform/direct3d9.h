@@ -46,8 +46,10 @@ constexpr DWORD D3DCREATE_SOFTWARE_VERTEXPROCESSING = 0x20;
 constexpr DWORD D3DCREATE_HARDWARE_VERTEXPROCESSING = 0x40;
 constexpr DWORD D3DCLEAR_TARGET = 1;
 constexpr DWORD D3DCLEAR_ZBUFFER = 2;
+constexpr DWORD D3DLOCK_READONLY = 0x10;
 constexpr DWORD D3DLOCK_DISCARD = 0x2000;
 constexpr DWORD D3DDEVCAPS_HWTRANSFORMANDLIGHT = 0x10000;
+constexpr DWORD D3DPRESENTFLAG_LOCKABLE_BACKBUFFER = 1;
 constexpr UINT D3DPRESENT_INTERVAL_IMMEDIATE = 0x80000000;
 
 struct D3DPRESENT_PARAMETERS {
@@ -57,6 +59,7 @@ struct D3DPRESENT_PARAMETERS {
   D3DSWAPEFFECT SwapEffect;
   HWND hDeviceWindow;
   BOOL Windowed;
+  DWORD Flags;
   UINT PresentationInterval;
 };
 struct D3DDISPLAYMODE {
@@ -113,10 +116,6 @@ class IDirect3DDevice9 : public IUnknown {
                                 D3DPOOL pool, IDirect3DTexture9** texture, HANDLE* shared) = 0;
   virtual HRESULT CreateVertexBuffer(UINT length, DWORD usage, DWORD format, D3DPOOL pool,
                                      IDirect3DVertexBuffer9** buffer, HANDLE* shared) = 0;
-  virtual HRESULT GetRenderTargetData(IDirect3DSurface9* target, IDirect3DSurface9* copy) = 0;
-  virtual HRESULT CreateOffscreenPlainSurface(UINT width, UINT height, D3DFORMAT format,
-                                              D3DPOOL pool, IDirect3DSurface9** surface,
-                                              HANDLE* shared) = 0;
   virtual HRESULT BeginScene() = 0;
   virtual HRESULT EndScene() = 0;
   virtual HRESULT Clear(DWORD count, const RECT* parts, DWORD flags, DWORD colour, float depth,

@@ -124,6 +124,10 @@ constexpr DWORD SRCCOPY = 0x00CC0020;
 constexpr DWORD CAPTUREBLT = 0x40000000;
 PLATFORM_API BOOL BitBlt(HDC to, int x, int y, int width, int height, HDC from, int from_x,
                          int from_y, DWORD operation);
+// Only whole pictures of 32 bits a pixel with the top row first. Answers the number of rows.
+PLATFORM_API int SetDIBitsToDevice(HDC to, int x, int y, DWORD width, DWORD height, int from_x,
+                                   int from_y, UINT first, UINT count, const void* bits,
+                                   const BITMAPINFO* info, UINT usage);
 // Draws the outline with the selected pen.
 PLATFORM_API BOOL Rectangle(HDC context, int left, int top, int right, int bottom);
 

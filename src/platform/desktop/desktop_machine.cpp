@@ -89,6 +89,7 @@ DesktopMachine::DesktopMachine()
               "CreatePen",
               "SelectObject",
               "BitBlt",
+              "SetDIBitsToDevice",
               "Rectangle"}) {
   Reset();
   std::thread thread(&DesktopMachine::DeliverMessages, this);
@@ -98,9 +99,9 @@ DesktopMachine::DesktopMachine()
 
 void DesktopMachine::Reset() {
   windows.clear();
-  left = top = 0;
   dpi = 96;
-  wallpaper = Pixels(1280, 720, kWallpaperColour);
+  wallpaper = {};
+  SetScreen(0, 0, 1280, 720);
   cursor = Arrow();
   input = DesktopNamed(u"Default");
   composition = 1;
@@ -110,7 +111,16 @@ void DesktopMachine::Reset() {
 void DesktopMachine::SetScreen(int new_left, int new_top, int width, int height) {
   left = new_left;
   top = new_top;
-  wallpaper.Resize(width, height, kWallpaperColour);
+  if (!wallpaper.data.empty()) wallpaper.Resize(width, height, kWallpaperColour);
+  wallpaper.width = width;
+  wallpaper.height = height;
+}
+
+Pixels& DesktopMachine::PaintedWallpaper() {
+  if (wallpaper.data.empty()) {
+    wallpaper = Pixels(wallpaper.width, wallpaper.height, kWallpaperColour);
+  }
+  return wallpaper;
 }
 
 Window* DesktopMachine::Find(HWND window) {
@@ -138,7 +148,13 @@ void DesktopMachine::CopyScreen(int x, int y, const PixelView& to) const {
     for (int row = 0; row < visible.height; ++row) std::fill_n(visible.Row(row), visible.width, 0);
     return;
   }
-  CopyPixels(wallpaper, x - left, y - top, visible);
+  if (wallpaper.data.empty()) {
+    for (int row = 0; row < visible.height; ++row) {
+      std::fill_n(visible.Row(row), visible.width, kWallpaperColour);
+    }
+  } else {
+    CopyPixels(wallpaper, x - left, y - top, visible);
+  }
   for (const auto& window : windows) {
     if (!window->Covers()) continue;
     CopyPixels(window->picture, x - window->left, y - window->top, visible, window->blank);

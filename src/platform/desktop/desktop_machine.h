@@ -84,6 +84,7 @@ class DesktopMachine {
   Window* Find(int number) { return Find(reinterpret_cast<HWND>(static_cast<intptr_t>(number))); }
   void Reset();
   void SetScreen(int left, int top, int width, int height);
+  Pixels& PaintedWallpaper();
   // What the screen shows from (x, y) on; outside of it nothing is written.
   void CopyScreen(int x, int y, const PixelView& to) const;
   SimulatedDesktop* DesktopNamed(const std::u16string& name);  // one for each name
@@ -100,7 +101,7 @@ class DesktopMachine {
   int left = 0;
   int top = 0;
   int dpi = 96;
-  Pixels wallpaper;                              // of the screen's size
+  Pixels wallpaper;                              // of the screen's size; no data: never painted
   std::vector<std::unique_ptr<Window>> windows;  // from back to front
   int last_number = 0;
   CursorShape cursor;

@@ -108,6 +108,14 @@ void Clip(int& position, int& other, int& length, int size) {
   length = std::min(length, size - position);
 }
 
+void CountDrawing(DesktopMachine& machine, const DeviceContext& to) {
+  if (to.kind != ContextKind::kWindow) return;
+  Window* const window = machine.Find(to.window);
+  window->blank = false;
+  ++window->drawings;
+  machine.drawn.notify_all();
+}
+
 void ReadWindow(DesktopMachine& machine, const Window& window, int x, int y, const PixelView& to) {
   if (machine.composition != 1) {
     machine.CopyScreen(window.left + x, window.top + y, to);
@@ -288,13 +296,36 @@ BOOL BitBlt(HDC to, int x, int y, int width, int height, HDC from, int from_x, i
                    static_cast<size_t>(width) * 4);
     }
   }
-  if (to->kind == ContextKind::kWindow) {
-    Window* const window = machine.Find(to->window);
-    window->blank = false;
-    ++window->drawings;
-    machine.drawn.notify_all();
-  }
+  CountDrawing(machine, *to);
   return 1;
+}
+
+int SetDIBitsToDevice(HDC to, int x, int y, DWORD width, DWORD height, int from_x, int from_y,
+                      UINT first, UINT count, const void* bits, const BITMAPINFO* info, UINT) {
+  DesktopCall call("SetDIBitsToDevice");
+  if (!call) return 0;
+  const BITMAPINFOHEADER& header = info->bmiHeader;
+  if (!to || to->kind == ContextKind::kScreen || !bits || header.biBitCount != 32 ||
+      header.biHeight >= 0 || from_x != 0 || from_y != 0 || first != 0 ||
+      int64_t{count} != -int64_t{header.biHeight} || int64_t{width} > header.biWidth ||
+      height > count) {
+    return call.Fail(ERROR_INVALID_PARAMETER);
+  }
+  DesktopMachine& machine = DesktopMachine::Get();
+  const PixelView target = Target(machine, *to);
+  auto columns = static_cast<int>(width);
+  auto rows = static_cast<int>(height);
+  Clip(x, from_x, columns, target.width);
+  Clip(y, from_y, rows, target.height);
+  if (columns <= 0 || rows <= 0) return static_cast<int>(count);
+  for (int row = 0; row < rows; ++row) {
+    std::memcpy(
+        target.Row(y + row) + x,
+        static_cast<const uint32_t*>(bits) + ptrdiff_t{from_y + row} * header.biWidth + from_x,
+        static_cast<size_t>(columns) * 4);
+  }
+  CountDrawing(machine, *to);
+  return static_cast<int>(count);
 }
 
 BOOL Rectangle(HDC context, int left, int top, int right, int bottom) {

@@ -126,7 +126,7 @@ int SimWindow_Paint(int window, int x, int y, int width, int height, const uint3
   if (window == 0) {
     DesktopMachine& machine = DesktopMachine::Get();
     std::lock_guard guard(machine.lock);
-    return paint(machine.wallpaper);
+    return paint(machine.PaintedWallpaper());
   }
   return WithWindow(window, [&](DesktopMachine&, Window& painted) {
     if (paint(painted.picture) != 0) return -1;

@@ -34,13 +34,11 @@ struct Adapter {
                     "IDirect3D9::GetDeviceCaps",
                     "IDirect3DDevice9::BeginScene",
                     "IDirect3DDevice9::Clear",
-                    "IDirect3DDevice9::CreateOffscreenPlainSurface",
                     "IDirect3DDevice9::CreateTexture",
                     "IDirect3DDevice9::CreateVertexBuffer",
                     "IDirect3DDevice9::DrawPrimitive",
                     "IDirect3DDevice9::EndScene",
                     "IDirect3DDevice9::GetBackBuffer",
-                    "IDirect3DDevice9::GetRenderTargetData",
                     "IDirect3DDevice9::MultiplyTransform",
                     "IDirect3DDevice9::SetFVF",
                     "IDirect3DDevice9::SetRenderState",
@@ -80,7 +78,8 @@ class VertexBuffer final : public ComObject<IDirect3DVertexBuffer9> {
 
 class Surface final : public ComObject<IDirect3DSurface9> {
  public:
-  Surface(int width, int height, D3DFORMAT format) : pixels(width, height), format_(format) {}
+  Surface(int width, int height, D3DFORMAT format, bool is_lockable)
+      : pixels(width, height), format_(format), is_lockable_(is_lockable) {}
   HRESULT GetDesc(D3DSURFACE_DESC* description) override {
     if (Fails("IDirect3DSurface9::GetDesc")) return E_FAIL;
     *description = {format_, static_cast<UINT>(pixels.width), static_cast<UINT>(pixels.height)};
@@ -88,6 +87,7 @@ class Surface final : public ComObject<IDirect3DSurface9> {
   }
   HRESULT LockRect(D3DLOCKED_RECT* locked, const RECT*, DWORD) override {
     if (Fails("IDirect3DSurface9::LockRect")) return E_FAIL;
+    if (!is_lockable_) return D3DERR_INVALIDCALL;
     *locked = {pixels.pitch, pixels.bytes.data()};
     return S_OK;
   }
@@ -97,6 +97,7 @@ class Surface final : public ComObject<IDirect3DSurface9> {
 
  private:
   const D3DFORMAT format_;
+  const bool is_lockable_;
 };
 
 class Texture final : public ComObject<IDirect3DTexture9> {
@@ -119,8 +120,10 @@ class Texture final : public ComObject<IDirect3DTexture9> {
 // Made for calls from several threads; its user takes care that they don't meet in one drawing.
 class Device final : public ComObject<IDirect3DDevice9> {
  public:
-  Device(int width, int height, D3DFORMAT format, int losses)
-      : back_buffer_(new Surface(width, height, format)), losses_(losses) {}
+  Device(int width, int height, const D3DPRESENT_PARAMETERS& parameters, int losses)
+      : back_buffer_(new Surface(width, height, parameters.BackBufferFormat,
+                                 parameters.Flags & D3DPRESENTFLAG_LOCKABLE_BACKBUFFER)),
+        losses_(losses) {}
   ~Device() override {
     std::lock_guard guard(TheAdapter().lock);
     --TheAdapter().devices;
@@ -140,9 +143,14 @@ class Device final : public ComObject<IDirect3DDevice9> {
     (*surface)->AddRef();
     return S_OK;
   }
-  HRESULT CreateTexture(UINT width, UINT height, UINT, DWORD, D3DFORMAT format, D3DPOOL,
+  HRESULT CreateTexture(UINT width, UINT height, UINT, DWORD, D3DFORMAT, D3DPOOL,
                         IDirect3DTexture9** texture, HANDLE*) override {
-    return Create<Texture>("IDirect3DDevice9::CreateTexture", width, height, format, texture);
+    if (Fails("IDirect3DDevice9::CreateTexture")) return E_FAIL;
+    if (width == 0 || height == 0 || width > kMaxSide || height > kMaxSide) {
+      return D3DERR_INVALIDCALL;
+    }
+    return ComPointer<Texture>(new Texture(static_cast<int>(width), static_cast<int>(height)))
+        ->QueryInterface(IDirect3DTexture9::kId, reinterpret_cast<void**>(texture));
   }
   HRESULT CreateVertexBuffer(UINT length, DWORD, DWORD, D3DPOOL, IDirect3DVertexBuffer9** buffer,
                              HANDLE*) override {
@@ -150,21 +158,6 @@ class Device final : public ComObject<IDirect3DDevice9> {
     return ComPointer<VertexBuffer>(new VertexBuffer(length))
         ->QueryInterface(IDirect3DVertexBuffer9::kId, reinterpret_cast<void**>(buffer));
   }
-  HRESULT CreateOffscreenPlainSurface(UINT width, UINT height, D3DFORMAT format, D3DPOOL,
-                                      IDirect3DSurface9** surface, HANDLE*) override {
-    return Create<Surface>("IDirect3DDevice9::CreateOffscreenPlainSurface", width, height, format,
-                           surface);
-  }
-  HRESULT GetRenderTargetData(IDirect3DSurface9* target, IDirect3DSurface9* copy) override {
-    if (Fails("IDirect3DDevice9::GetRenderTargetData")) return E_FAIL;
-    if (IsLost()) return S_OK;
-    const PixelBuffer& from = static_cast<Surface*>(target)->pixels;
-    PixelBuffer& to = static_cast<Surface*>(copy)->pixels;
-    if (from.width != to.width || from.height != to.height) return D3DERR_INVALIDCALL;
-    std::memcpy(to.bytes.data(), from.bytes.data(), from.bytes.size());
-    return S_OK;
-  }
-
   HRESULT BeginScene() override { return Fails("IDirect3DDevice9::BeginScene") ? E_FAIL : S_OK; }
   HRESULT EndScene() override { return Fails("IDirect3DDevice9::EndScene") ? E_FAIL : S_OK; }
   HRESULT Clear(DWORD, const RECT*, DWORD flags, DWORD colour, float, DWORD) override {
@@ -254,22 +247,6 @@ class Device final : public ComObject<IDirect3DDevice9> {
     return TheAdapter().losses != losses_;
   }
 
-  template <typename Object, typename Interface>
-  HRESULT Create(const char* call, UINT width, UINT height, D3DFORMAT format, Interface** object) {
-    if (Fails(call)) return E_FAIL;
-    if (width == 0 || height == 0 || width > kMaxSide || height > kMaxSide) {
-      return D3DERR_INVALIDCALL;
-    }
-    ComPointer<Object> made;
-    if constexpr (std::is_same_v<Object, Texture>) {
-      made = ComPointer<Object>(new Object(static_cast<int>(width), static_cast<int>(height)));
-    } else {
-      made =
-          ComPointer<Object>(new Object(static_cast<int>(width), static_cast<int>(height), format));
-    }
-    return made->QueryInterface(Interface::kId, reinterpret_cast<void**>(object));
-  }
-
   const ComPointer<Surface> back_buffer_;
   const int losses_;  // of the adapter when this was made
   ComPointer<Texture> texture_;
@@ -307,8 +284,8 @@ class Direct3D final : public ComObject<IDirect3D9> {
       return D3DERR_INVALIDCALL;
     }
     ++adapter.devices;
-    auto* const made = new Device(static_cast<int>(width), static_cast<int>(height),
-                                  parameters->BackBufferFormat, adapter.losses);
+    auto* const made =
+        new Device(static_cast<int>(width), static_cast<int>(height), *parameters, adapter.losses);
     made->AddRef();
     *device = made;
     return S_OK;

@@ -174,6 +174,11 @@ void DrawUpright(PixelBuffer* target, const PixelBuffer& texture, const DrawnVer
     std::fill_n(column.weights, 4, static_cast<int16_t>(256 - place.weight));
     std::fill_n(column.weights + 4, 4, static_cast<int16_t>(place.weight));
   }
+  // At its own size the picture is only copied.
+  const bool is_plain = std::ranges::all_of(columns, [&](const Column& column) {
+    const ptrdiff_t i = &column - columns.data();
+    return i >= end - begin || (column.texel == columns[0].texel + i && column.weights[0] == 256);
+  });
   std::vector<uint32_t> texels(static_cast<size_t>(texture.width + 4));
   std::vector<uint32_t> samples(columns.size());
   const int end_row = FirstPixel(bottom, target->height);
@@ -191,6 +196,10 @@ void DrawUpright(PixelBuffer* target, const PixelBuffer& texture, const DrawnVer
     uint32_t alphas = colour;
     for (int x = 0; x < texture.width; ++x) alphas &= row[x];
     if (colour == 0xFFFFFFFF && alphas >> 24 == 255) {
+      if (is_plain) {
+        std::copy_n(row + columns[0].texel, count, pixels);
+        continue;
+      }
       const int direct = count & ~3;
       MixColumns(row, columns.data(), direct, pixels);
       if (direct == count) continue;

@@ -240,33 +240,21 @@ TEST_F(WindowTest, TurnsAndMirrorsPictures) {
 TEST_F(WindowTest, AFailedCallCostsPicturesOnly) {
   Open(320, 240);
   int luma = 60;
-  for (const char* call : {"Direct3DCreate9",
-                           "IDirect3D9::CreateDevice",
-                           "IDirect3D9::GetAdapterDisplayMode",
-                           "IDirect3D9::GetDeviceCaps",
-                           "IDirect3DDevice9::BeginScene",
-                           "IDirect3DDevice9::Clear",
-                           "IDirect3DDevice9::CreateOffscreenPlainSurface",
-                           "IDirect3DDevice9::CreateTexture",
-                           "IDirect3DDevice9::CreateVertexBuffer",
-                           "IDirect3DDevice9::DrawPrimitive",
-                           "IDirect3DDevice9::GetBackBuffer",
-                           "IDirect3DDevice9::GetRenderTargetData",
-                           "IDirect3DDevice9::SetRenderState",
-                           "IDirect3DDevice9::SetTexture",
-                           "IDirect3DDevice9::TestCooperativeLevel",
-                           "IDirect3DSurface9::GetDesc",
-                           "IDirect3DSurface9::LockRect",
-                           "IDirect3DTexture9::LockRect",
-                           "IDirect3DTexture9::UnlockRect",
-                           "IDirect3DVertexBuffer9::Lock"}) {
+  for (const char* call :
+       {"Direct3DCreate9", "IDirect3D9::CreateDevice", "IDirect3D9::GetAdapterDisplayMode",
+        "IDirect3D9::GetDeviceCaps", "IDirect3DDevice9::BeginScene", "IDirect3DDevice9::Clear",
+        "IDirect3DDevice9::CreateTexture", "IDirect3DDevice9::CreateVertexBuffer",
+        "IDirect3DDevice9::DrawPrimitive", "IDirect3DDevice9::GetBackBuffer",
+        "IDirect3DDevice9::SetRenderState", "IDirect3DDevice9::SetTexture",
+        "IDirect3DDevice9::TestCooperativeLevel", "IDirect3DSurface9::GetDesc",
+        "IDirect3DSurface9::LockRect", "IDirect3DTexture9::LockRect",
+        "IDirect3DTexture9::UnlockRect", "IDirect3DVertexBuffer9::Lock"}) {
     ASSERT_EQ(SimSurface_Fail(call, 1), 0) << call;
     SimSurface_Lose(0);  // everything is made anew
     luma = luma == 60 ? 160 : 60;
     EXPECT_GE(ShowUntilSeen(luma, 320, 240), 0) << call;
   }
-  for (const char* call : {"GetDCEx", "CreateCompatibleDC", "CreateDIBSection", "SelectObject",
-                           "BitBlt", "GetClientRect"}) {
+  for (const char* call : {"GetDCEx", "SetDIBitsToDevice", "GetClientRect"}) {
     ASSERT_EQ(SimDesktop_Fail(call, 1), 0) << call;
     luma = luma == 60 ? 160 : 60;
     EXPECT_GE(ShowUntilSeen(luma, 320, 240), 0) << call;

@@ -25,8 +25,14 @@ class SurfaceTest : public testing::Test {
   void SetUp() override {
     window_ = SimWindow_Open("drawn", 0, 0, 200, 200);
     *direct3d_.Receive() = Direct3DCreate9(D3D_SDK_VERSION);
-    D3DPRESENT_PARAMETERS parameters = {200,  200, D3DFMT_X8R8G8B8, D3DSWAPEFFECT_DISCARD, Window(),
-                                        true, 0};
+    D3DPRESENT_PARAMETERS parameters = {200,
+                                        200,
+                                        D3DFMT_X8R8G8B8,
+                                        D3DSWAPEFFECT_DISCARD,
+                                        Window(),
+                                        true,
+                                        D3DPRESENTFLAG_LOCKABLE_BACKBUFFER,
+                                        0};
     ASSERT_EQ(
         direct3d_->CreateDevice(0, D3DDEVTYPE_HAL, Window(), 0, &parameters, device_.Receive()),
         S_OK);

@@ -26,8 +26,12 @@ ComPointer<IDirect3DTexture9> MakeTexture(IDirect3DDevice9* device, const Render
   return texture;
 }
 
-D3D9Channel::D3D9Channel(DrawingSize drawing_size, int32_t z_order, const PictureEdges& edges)
-    : drawing_size_(std::move(drawing_size)), z_order_(z_order), edges_(edges) {}
+D3D9Channel::D3D9Channel(DrawingSize drawing_size, std::shared_ptr<EventWrapper> news,
+                         int32_t z_order, const PictureEdges& edges)
+    : drawing_size_(std::move(drawing_size)),
+      news_(std::move(news)),
+      z_order_(z_order),
+      edges_(edges) {}
 
 int32_t D3D9Channel::Refuse(const char* reason) const {
   trace_.Error("%s", reason);
@@ -39,7 +43,9 @@ int32_t D3D9Channel::RenderFrame(uint32_t, I420VideoFrame& frame) {
   const RenderSize size = {frame.Width(), frame.Height()};
   if (size.width <= 0 || size.height <= 0) return -1;
   if (size != size_) FrameSizeChange(size);
-  return DeliverFrame(frame);
+  const int32_t result = DeliverFrame(frame);
+  if (result == 0) news_->Set();
+  return result;
 }
 
 void D3D9Channel::FrameSizeChange(const RenderSize& size) {
@@ -53,10 +59,10 @@ void D3D9Channel::FrameSizeChange(const RenderSize& size) {
 int32_t D3D9Channel::DeliverFrame(const I420VideoFrame& frame) {
   trace_.Stream("DeliverFrame to D3D9Channel");
   if (!texture_) {
-    waiting_.resize(static_cast<size_t>(size_.width) * static_cast<size_t>(size_.height));
-    has_picture_ = ConvertFromI420Frame(frame, kVideoARGB, size_.width * 4,
-                                        reinterpret_cast<uint8_t*>(waiting_.data())) >= 0;
-    if (!has_picture_) waiting_ = {};
+    has_picture_ =
+        MakeWaiting() && ConvertFromI420Frame(frame, kVideoARGB, size_.width * 4,
+                                              reinterpret_cast<uint8_t*>(waiting_.get())) >= 0;
+    if (!has_picture_) waiting_.reset();
     is_new_ = has_picture_;
     return has_picture_ ? 0 : -1;
   }
@@ -78,14 +84,20 @@ int32_t D3D9Channel::DeliverFrame(const I420VideoFrame& frame) {
   return 0;
 }
 
+bool D3D9Channel::MakeWaiting() {
+  const size_t pixels = static_cast<size_t>(size_.width) * static_cast<size_t>(size_.height);
+  waiting_.reset(static_cast<uint32_t*>(AlignedMalloc(pixels * 4, 16)));
+  return waiting_ != nullptr;
+}
+
 bool D3D9Channel::FillTexture() {
-  if (waiting_.empty()) return true;
-  if (device_) texture_ = MakeTexture(device_.get(), size_, waiting_.data());
+  if (!waiting_) return true;
+  if (device_) texture_ = MakeTexture(device_.get(), size_, waiting_.get());
   if (!texture_) {
     Refuse("Texture for rendering not initialized.");
     return false;
   }
-  waiting_ = {};
+  waiting_.reset();
   return true;
 }
 
@@ -93,8 +105,8 @@ void D3D9Channel::EmptyTexture() {
   D3DLOCKED_RECT locked;
   if (has_picture_ && texture_ && SUCCEEDED(texture_->LockRect(0, &locked, nullptr, 0))) {
     const auto width = static_cast<size_t>(size_.width);
-    waiting_.resize(width * static_cast<size_t>(size_.height));
-    for (int32_t y = 0; y < size_.height; ++y) {
+    const int32_t rows = MakeWaiting() ? size_.height : 0;
+    for (int32_t y = 0; y < rows; ++y) {
       std::memcpy(&waiting_[static_cast<size_t>(y) * width],
                   static_cast<const uint8_t*>(locked.pBits) + ptrdiff_t{y} * locked.Pitch,
                   width * 4);
@@ -102,7 +114,7 @@ void D3D9Channel::EmptyTexture() {
     texture_->UnlockRect(0);
   }
   texture_.Release();
-  has_picture_ = !waiting_.empty();
+  has_picture_ = waiting_ != nullptr;
 }
 
 bool D3D9Channel::ViewSizeChanged(int32_t* width, int32_t* height) {

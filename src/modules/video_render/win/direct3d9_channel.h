@@ -6,11 +6,12 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
-#include <vector>
 
 #include "modules/video_render/video_render_callback.h"
 #include "modules/video_render/win/picture_placement.h"
 #include "platform/com_pointer.h"
+#include "system_wrappers/aligned_malloc.h"
+#include "system_wrappers/event_wrapper.h"
 #include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
@@ -24,7 +25,9 @@ using DrawingSize = std::shared_ptr<const std::atomic<RenderSize>>;
 
 class D3D9Channel final : public VideoRenderCallback {
  public:
-  D3D9Channel(DrawingSize drawing_size, int32_t z_order, const PictureEdges& edges);
+  // The event is set for each new picture.
+  D3D9Channel(DrawingSize drawing_size, std::shared_ptr<EventWrapper> news, int32_t z_order,
+              const PictureEdges& edges);
 
   // A picture that comes before the last one was drawn is dropped: -1. Without a device it waits.
   int32_t RenderFrame(uint32_t stream_id, I420VideoFrame& frame) override;
@@ -50,19 +53,22 @@ class D3D9Channel final : public VideoRenderCallback {
  private:
   void FrameSizeChange(const RenderSize& size);  // these under the lock
   int32_t DeliverFrame(const I420VideoFrame& frame);
+  bool MakeWaiting();   // room for a picture
   bool FillTexture();   // with the picture that waits for it, if there is one
   void EmptyTexture();  // its picture waits for the next one
   int32_t Refuse(const char* reason) const;
 
   const Tracer trace_{kModuleVideoEngine};
   const DrawingSize drawing_size_;
+  const std::shared_ptr<EventWrapper> news_;
   RenderSize reported_size_{-1, -1};  // of the stream's thread
 
   mutable std::mutex lock_;  // guards all that follows; taken alone or within the renderer's
   ComPointer<IDirect3DDevice9> device_;
   ComPointer<IDirect3DTexture9> texture_;
   RenderSize size_;
-  std::vector<uint32_t> waiting_;  // the picture while there is no texture for it
+  // The picture while there is no texture for it; goes back to the system at once.
+  std::unique_ptr<uint32_t[], AlignedFree> waiting_;
   bool has_picture_ = false;
   std::atomic<bool> is_new_{false};  // not drawn yet
   int32_t z_order_;

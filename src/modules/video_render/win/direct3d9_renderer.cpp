@@ -3,14 +3,15 @@
 #include <algorithm>
 #include <cstring>
 
+#include "system_wrappers/sleep.h"
 #include "system_wrappers/tick_time.h"
 
 namespace OrvanRTC {
 namespace {
 
 constexpr int32_t kUsualFrequency = 60;  // Hz
-constexpr uint32_t kEventTimeoutMs = 300;
-constexpr int64_t kRedrawMs = 240;  // for what others have drawn into the window
+constexpr int64_t kRedrawMs = 240;       // for what others have drawn into the window
+constexpr int64_t kLookMs = 120;         // for a new size, where no picture comes
 // A window that changes its size is empty until it is drawn, and will probably change again.
 constexpr int64_t kResizingMs = 300;
 constexpr uint32_t kResizingWaitMs = 2;
@@ -18,11 +19,12 @@ constexpr uint32_t kOpaqueBlack = 0xFF000000;
 constexpr DWORD kVertexFormat = D3DFVF_XYZ | D3DFVF_DIFFUSE | D3DFVF_TEX1;
 constexpr DWORD kClipChildrenAndSiblings = 0x18;
 
-int32_t DisplayFrequency() {
+int64_t DisplayTickMs() {
   DEVMODEW mode = {};
-  if (!EnumDisplaySettingsW(nullptr, ENUM_CURRENT_SETTINGS, &mode)) return kUsualFrequency;
-  return mode.dmDisplayFrequency > 0 ? static_cast<int32_t>(mode.dmDisplayFrequency)
-                                     : kUsualFrequency;
+  const bool is_known =
+      EnumDisplaySettingsW(nullptr, ENUM_CURRENT_SETTINGS, &mode) && mode.dmDisplayFrequency > 0;
+  return std::max(
+      1, 1000 / (is_known ? static_cast<int32_t>(mode.dmDisplayFrequency) : kUsualFrequency));
 }
 
 }  // namespace
@@ -49,6 +51,7 @@ VideoRenderDirect3D9::~VideoRenderDirect3D9() {
 int32_t VideoRenderDirect3D9::Init() {
   trace_.DebugInfo("VideoRenderDirect3D9::Init");
   runs_ = true;
+  tick_ms_ = DisplayTickMs();
   screen_update_thread_ = ThreadWrapper::Create(
       [](void* renderer) {
         return static_cast<VideoRenderDirect3D9*>(renderer)->ScreenUpdateProcess();
@@ -60,15 +63,12 @@ int32_t VideoRenderDirect3D9::Init() {
     screen_update_thread_.reset();
     return -1;
   }
-  screen_update_event_->StartTimer(true,
-                                   static_cast<uint32_t>(std::max(1, 1000 / DisplayFrequency())));
   std::lock_guard<std::mutex> guard(lock_);
   return device_ ? 0 : InitDevice();  // the thread may have been faster
 }
 
 void VideoRenderDirect3D9::Stop() {
   runs_ = false;
-  screen_update_event_->StopTimer();
   screen_update_event_->Set();
   if (screen_update_thread_) screen_update_thread_->Stop();
   screen_update_thread_.reset();
@@ -76,12 +76,17 @@ void VideoRenderDirect3D9::Stop() {
 
 void VideoRenderDirect3D9::SetRotation(int32_t degrees) {
   rotation_ = degrees;
-  is_outdated_ = true;
+  DrawAnew();
 }
 
 void VideoRenderDirect3D9::SetOverflowMode(int32_t mode) {
   overflow_mode_ = mode;
+  DrawAnew();
+}
+
+void VideoRenderDirect3D9::DrawAnew() {
   is_outdated_ = true;
+  screen_update_event_->Set();
 }
 
 RenderSize VideoRenderDirect3D9::ClientSize() const {
@@ -153,6 +158,7 @@ bool VideoRenderDirect3D9::CreateDevice(const RenderSize& size) {
                                       D3DSWAPEFFECT_DISCARD,
                                       window_,
                                       true,
+                                      D3DPRESENTFLAG_LOCKABLE_BACKBUFFER,
                                       full_screen_ ? D3DPRESENT_INTERVAL_IMMEDIATE : 0};
   for (const auto type : {D3DDEVTYPE_HAL, D3DDEVTYPE_REF}) {
     if (SUCCEEDED(direct3d_->CreateDevice(D3DADAPTER_DEFAULT, type, window_, flags, &parameters,
@@ -168,7 +174,6 @@ void VideoRenderDirect3D9::CloseDevice() {
   for (const auto& [id, channel] : channels_) channel->SetDevice(nullptr);
   bitmap_.texture.Release();
   vertices_.Release();
-  FreeWindowCopy();
   device_.Release();
   direct3d_.Release();
 }
@@ -182,14 +187,17 @@ int32_t VideoRenderDirect3D9::ResetDevice() {
 }
 
 bool VideoRenderDirect3D9::ScreenUpdateProcess() {
-  const bool is_resizing = TickTime::NowMs() - resized_ms_ < kResizingMs;
-  screen_update_event_->Wait(is_resizing ? kResizingWaitMs : kEventTimeoutMs);
+  screen_update_event_->Wait(static_cast<uint32_t>(WaitMs()));
+  const int64_t early_ms = shown_ms_ + tick_ms_ - TickTime::NowMs();
+  if (early_ms > 0 && runs_ && !IsResizing()) {
+    SleepMs(static_cast<uint32_t>(std::min(early_ms, tick_ms_)));
+  }
+  std::lock_guard<std::mutex> guard(lock_);
   if (!runs_) {
-    std::lock_guard<std::mutex> guard(lock_);
     CloseDevice();
     return false;
   }
-  std::lock_guard<std::mutex> guard(lock_);
+  is_usable_ = false;
   if (!device_) {
     trace_.Error("d3dDevice not created.");
     if (ResetDevice() != 0) return true;
@@ -201,15 +209,27 @@ bool VideoRenderDirect3D9::ScreenUpdateProcess() {
     state = device_->TestCooperativeLevel();
   }
   if (state == S_OK) {
+    is_usable_ = true;
     if (HasNews()) {
       if (!RenderAllChannels()) is_outdated_ = true;
     } else if (TickTime::NowMs() - shown_ms_ >= kRedrawMs) {
-      ShowCopy();
+      CopyToWindow();
     }
   } else if (state == D3DERR_DEVICENOTRESET) {
     ResetDevice();
   }
   return true;
+}
+
+bool VideoRenderDirect3D9::IsResizing() const {
+  return TickTime::NowMs() - resized_ms_ < kResizingMs;
+}
+
+// At most; what is new ends it.
+int64_t VideoRenderDirect3D9::WaitMs() const {
+  if (IsResizing()) return kResizingWaitMs;
+  if (is_outdated_ || !is_usable_) return tick_ms_;
+  return std::clamp<int64_t>(shown_ms_ + kRedrawMs - TickTime::NowMs(), 1, kLookMs);
 }
 
 bool VideoRenderDirect3D9::HasNews() {
@@ -262,84 +282,42 @@ bool VideoRenderDirect3D9::Draw(IDirect3DTexture9* texture, const PictureEdges& 
 
 // What fails shows nothing new this time.
 bool VideoRenderDirect3D9::CopyToWindow() {
-  ComPointer<IDirect3DSurface9> target;
-  D3DSURFACE_DESC description;
-  if (FAILED(device_->GetBackBuffer(0, 0, 0, target.Receive())) ||
-      FAILED(target->GetDesc(&description))) {
-    return false;
-  }
-  const RenderSize size = {static_cast<int32_t>(description.Width),
-                           static_cast<int32_t>(description.Height)};
-  if ((!copy_ || !window_copy_.selected_before || copy_size_ != size) && !MakeWindowCopy(size)) {
-    return false;
-  }
-  D3DLOCKED_RECT locked;
-  if (FAILED(device_->GetRenderTargetData(target.get(), copy_.get())) ||
-      FAILED(copy_->LockRect(&locked, nullptr, 0))) {
-    return false;
-  }
-  const auto row_bytes = static_cast<size_t>(size.width) * 4;
-  for (int32_t y = 0; y < size.height; ++y) {
-    std::memcpy(static_cast<uint8_t*>(window_copy_.bits) + static_cast<size_t>(y) * row_bytes,
-                static_cast<const uint8_t*>(locked.pBits) + ptrdiff_t{y} * locked.Pitch, row_bytes);
-  }
-  copy_->UnlockRect();
-  return ShowCopy();
-}
-
-bool VideoRenderDirect3D9::ShowCopy() {
   shown_ms_ = TickTime::NowMs();
-  const HDC context = GetDCEx(window_, nullptr, kClipChildrenAndSiblings);
-  if (!context) return false;
-  const BOOL is_shown = BitBlt(context, 0, 0, copy_size_.width, copy_size_.height,
-                               window_copy_.context, 0, 0, SRCCOPY);
-  ReleaseDC(window_, context);
-  return is_shown != 0;
-}
-
-bool VideoRenderDirect3D9::MakeWindowCopy(const RenderSize& size) {
-  FreeWindowCopy();
-  copy_size_ = size;
-  if (FAILED(device_->CreateOffscreenPlainSurface(static_cast<UINT>(size.width),
-                                                  static_cast<UINT>(size.height), D3DFMT_X8R8G8B8,
-                                                  D3DPOOL_SYSTEMMEM, copy_.Receive(), nullptr))) {
+  ComPointer<IDirect3DSurface9> drawing;
+  D3DSURFACE_DESC description;
+  D3DLOCKED_RECT locked;
+  if (FAILED(device_->GetBackBuffer(0, 0, 0, drawing.Receive())) ||
+      FAILED(drawing->GetDesc(&description)) ||
+      FAILED(drawing->LockRect(&locked, nullptr, D3DLOCK_READONLY))) {
     return false;
   }
+  const DWORD width = description.Width;
+  const DWORD height = description.Height;
   BITMAPINFO info = {};
   info.bmiHeader.biSize = sizeof(BITMAPINFOHEADER);
-  info.bmiHeader.biWidth = size.width;
-  info.bmiHeader.biHeight = -size.height;
+  info.bmiHeader.biWidth = locked.Pitch / 4;
+  info.bmiHeader.biHeight = -static_cast<LONG>(height);  // the top row comes first
   info.bmiHeader.biPlanes = 1;
   info.bmiHeader.biBitCount = 32;
   info.bmiHeader.biCompression = BI_RGB;
-  WindowCopy& copy = window_copy_;
-  copy.context = CreateCompatibleDC(nullptr);
-  if (copy.context) {
-    copy.bitmap = CreateDIBSection(copy.context, &info, DIB_RGB_COLORS, &copy.bits, nullptr, 0);
-  }
-  if (copy.bitmap) copy.selected_before = SelectObject(copy.context, copy.bitmap);
-  return copy.selected_before != nullptr;
-}
-
-void VideoRenderDirect3D9::FreeWindowCopy() {
-  if (window_copy_.selected_before) {
-    SelectObject(window_copy_.context, window_copy_.selected_before);
-  }
-  if (window_copy_.context) DeleteDC(window_copy_.context);
-  if (window_copy_.bitmap) DeleteObject(window_copy_.bitmap);
-  window_copy_ = {};
-  copy_.Release();
+  const HDC context = GetDCEx(window_, nullptr, kClipChildrenAndSiblings);
+  const bool is_shown = context && SetDIBitsToDevice(context, 0, 0, width, height, 0, 0, 0, height,
+                                                     locked.pBits, &info, DIB_RGB_COLORS) != 0;
+  if (context) ReleaseDC(window_, context);
+  drawing->UnlockRect();
+  return is_shown;
 }
 
 std::shared_ptr<D3D9Channel> VideoRenderDirect3D9::AddChannel(uint32_t stream_id, int32_t z_order,
                                                               const PictureEdges& edges) {
   RemoveChannel(stream_id);
-  const auto channel = std::make_shared<D3D9Channel>(drawing_size_, z_order, edges);
+  const auto channel =
+      std::make_shared<D3D9Channel>(drawing_size_, screen_update_event_, z_order, edges);
   std::lock_guard<std::mutex> guard(lock_);
   channel->SetDevice(device_.get());
   channels_[stream_id] = channel;
   z_order_.emplace(z_order, stream_id);
-  is_outdated_ = true;
+  DrawAnew();
   return channel;
 }
 
@@ -350,7 +328,7 @@ int32_t VideoRenderDirect3D9::RemoveChannel(uint32_t stream_id) {
   found->second->SetDevice(nullptr);
   channels_.erase(found);
   std::erase_if(z_order_, [&](const auto& entry) { return entry.second == stream_id; });
-  is_outdated_ = true;
+  DrawAnew();
   return 0;
 }
 
@@ -375,7 +353,7 @@ int32_t VideoRenderDirect3D9::ConfigureRenderer(uint32_t stream_id, int32_t z_or
   const std::shared_ptr<D3D9Channel> channel = FindChannel(stream_id);
   if (!channel) return -1;
   channel->Configure(z_order, edges);
-  is_outdated_ = true;
+  DrawAnew();
   return 0;
 }
 
@@ -388,7 +366,7 @@ int32_t VideoRenderDirect3D9::SetBitmap(HBITMAP bitmap, const uint32_t* colour_k
   if (!bitmap) {
     std::lock_guard<std::mutex> guard(lock_);
     bitmap_ = {};
-    is_outdated_ = true;
+    DrawAnew();
     trace_.DebugInfo("Remove bitmap.");
     return 0;
   }
@@ -440,7 +418,7 @@ int32_t VideoRenderDirect3D9::SetBitmap(HBITMAP bitmap, const uint32_t* colour_k
   }
   std::lock_guard<std::mutex> guard(lock_);
   bitmap_ = std::move(made);
-  is_outdated_ = true;
+  DrawAnew();
   return device_ ? FillBitmapTexture() : 0;
 }
 

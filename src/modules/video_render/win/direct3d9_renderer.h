@@ -47,15 +47,10 @@ class VideoRenderDirect3D9 final : public std::enable_shared_from_this<VideoRend
     ComPointer<IDirect3DTexture9> texture;
   };
 
-  // From where pictures are copied into the window; made once for each size.
-  struct WindowCopy {
-    HDC context = nullptr;
-    HBITMAP bitmap = nullptr;
-    void* bits = nullptr;
-    HGDIOBJ selected_before = nullptr;
-  };
-
   bool ScreenUpdateProcess();  // on the thread
+  int64_t WaitMs() const;
+  bool IsResizing() const;
+  void DrawAnew();
   RenderSize ClientSize() const;
   std::shared_ptr<D3D9Channel> FindChannel(uint32_t stream_id) const;
 
@@ -68,32 +63,30 @@ class VideoRenderDirect3D9 final : public std::enable_shared_from_this<VideoRend
   bool RenderAllChannels();  // false: something failed and is worth another try
   bool Draw(IDirect3DTexture9* texture, const PictureEdges& edges);
   bool CopyToWindow();
-  bool ShowCopy();
-  bool MakeWindowCopy(const RenderSize& size);
-  void FreeWindowCopy();
   int32_t FillBitmapTexture();
 
   const Tracer trace_{kModuleVideoEngine};
   const HWND window_;
   const bool full_screen_;
-  RECT window_rect_ = {};  // before the screen was filled
-  const std::unique_ptr<EventWrapper> screen_update_event_;
+  RECT window_rect_ = {};                                    // before the screen was filled
+  const std::shared_ptr<EventWrapper> screen_update_event_;  // set when there is something new
   std::unique_ptr<ThreadWrapper> screen_update_thread_;
   std::atomic<bool> runs_{false};
-  int64_t resized_ms_ = 0;  // of the thread
+  int64_t tick_ms_ = 1;  // of the display
+  // Of the thread.
+  int64_t resized_ms_ = 0;
+  int64_t shown_ms_ = 0;
+  bool is_usable_ = false;  // the device, when it was asked last
+
   std::atomic<int32_t> rotation_{0};
   std::atomic<int32_t> overflow_mode_{1};
   std::atomic<bool> is_outdated_{true};  // the window doesn't show all that was asked for
   const std::shared_ptr<std::atomic<RenderSize>> drawing_size_;
 
   mutable std::mutex lock_;  // guards all that follows
-  int64_t shown_ms_ = 0;
   ComPointer<IDirect3D9> direct3d_;
   ComPointer<IDirect3DDevice9> device_;
   ComPointer<IDirect3DVertexBuffer9> vertices_;
-  ComPointer<IDirect3DSurface9> copy_;
-  RenderSize copy_size_;  // of both
-  WindowCopy window_copy_;
   std::map<uint32_t, std::shared_ptr<D3D9Channel>> channels_;
   std::multimap<int32_t, uint32_t> z_order_;  // the smallest is in front
   Bitmap bitmap_;
