@@ -35,15 +35,14 @@ class Host final : public OrvanRTC::HostAudioTransport,
   void ReceiveFor(OrvanRTC::AudioFacade* audio) {
     receiver_ = std::thread([this, audio] {
       NetworkPacket packet;
-      while (!stop_) {
-        if (!network_.Receive(&packet, 50)) continue;
+      while (network_.Receive(&packet)) {
         audio->receivePacket(packet.from, packet.data, packet.length, packet.payload_type,
                              packet.timestamp, packet.sequence_number);
       }
     });
   }
   void Stop() {
-    stop_ = true;
+    network_.StopReceiving();
     receiver_.join();
   }
 
@@ -93,7 +92,6 @@ class Host final : public OrvanRTC::HostAudioTransport,
 
   const uint32_t uid_;
   const NetworkSocket& network_;
-  std::atomic<bool> stop_{false};
   std::thread receiver_;
 };
 
@@ -189,7 +187,8 @@ CallReport TakePart(const CallUser& user, const NetworkSocket& network,
   if (!user.codec.empty() && codecs.find(" " + user.codec + " ") == std::string::npos) {
     return Problem("no codec " + user.codec + "; there are:" + codecs);
   }
-  CallVideo video(user.uid, user.video, video_network, user.trace.empty() ? nullptr : trace);
+  CallVideo video(user.uid, user.video, video_network, user.trace.empty() ? nullptr : trace,
+                  user.folder);
   const bool has_video = user.video.width > 0;
   if (has_video && !video.Enable(engine)) {
     return Problem("the engine's video side does not start; --trace FILE tells why");
@@ -229,7 +228,7 @@ CallReport TakePart(const CallUser& user, const NetworkSocket& network,
   engine->StopCall();
   destroyChatEngine(engine);
   trace->Release();
-  return has_video && !video.WriteFiles(user.folder)
+  return has_video && !video.WriteFiles()
              ? Problem("the pictures cannot be written to " + user.folder)
              : report;
 }

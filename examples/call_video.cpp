@@ -11,8 +11,9 @@
 
 namespace {
 
-constexpr size_t kClipPictures = 45;  // three seconds
+constexpr int kClipPictures = 45;     // three seconds
 constexpr size_t kMostWaiting = 100;  // pictures that nobody has looked at
+constexpr size_t kSparePictures = 1;
 constexpr double kCareSeconds = 2;
 constexpr int kScreenDevice = 2048;  // of setCaptureDevice
 
@@ -79,32 +80,34 @@ void CallVideo::Stop() {
   }
   video_->clearHostVideoTransport();
   sender_.join();
+  network_.StopReceiving();
   receiver_.join();
   registerVideoFrameObserver(nullptr);
   looker_.join();
 }
 
 // Only the number's lowest 16 bits count, which receivers know.
-Picture CallVideo::Draw(int64_t number, uint32_t user) const {
-  Picture picture = Scene{settings_.width, settings_.height, settings_.film}.Draw(number, user);
+void CallVideo::Draw(int64_t number, uint32_t user, Picture* picture) const {
+  Scene{settings_.width, settings_.height, settings_.film}.Draw(number, user, picture);
   if (settings_.claps.users > 0) {
     const auto begin = static_cast<int64_t>(call_begin_ * kScenePicturesPerSecond);
     const double seconds = static_cast<double>((number - begin) & 0xFFFF) / kScenePicturesPerSecond;
-    DrawStrip(settings_.claps.Flashes(user, seconds), &picture);
+    DrawStrip(settings_.claps.Flashes(user, seconds), picture);
   }
-  return picture;
 }
 
 void CallVideo::ShowScene(int64_t number) {
-  const Picture picture = Draw(number, uid_);
+  Draw(number, uid_, &scene_);
   if (SharesScreen(uid_)) {
-    SimWindow_Paint(0, 0, 0, picture.width, picture.height, ToPixels(picture).data());
+    SimWindow_Paint(0, 0, 0, scene_.width, scene_.height, ToPixels(scene_).data());
     return;
   }
-  std::vector<uint8_t> bytes = picture.y;
-  bytes.insert(bytes.end(), picture.u.begin(), picture.u.end());
-  bytes.insert(bytes.end(), picture.v.begin(), picture.v.end());
-  SimCamera_Show(camera_, bytes.data(), picture.width, picture.height);
+  std::vector<uint8_t>& bytes = scene_.y;  // the next scene has room there, too
+  bytes.reserve(bytes.size() + 2 * scene_.u.size());
+  for (const auto* plane : {&scene_.u, &scene_.v}) {
+    bytes.insert(bytes.end(), plane->begin(), plane->end());
+  }
+  SimCamera_Show(camera_, bytes.data(), scene_.width, scene_.height);
 }
 
 // The engine films or captures by itself; here the world before the camera goes on.
@@ -214,8 +217,7 @@ void CallVideo::SendQueued() {
 // Reads on until the end, or the network would wait for room here.
 void CallVideo::Receive() {
   NetworkPacket packet;
-  while (!stop_) {
-    if (!network_.Receive(&packet, 50)) continue;
+  while (network_.Receive(&packet)) {
     if (packet.kind == PacketKind::kMessage) {
       video_->receiveNetMessage(packet.from, packet.data, packet.length);
     } else if (packet.kind == PacketKind::kStreamWish) {
@@ -229,14 +231,23 @@ void CallVideo::Receive() {
 
 // On a thread of each user's own, which must not be held up.
 bool CallVideo::OnRenderVideoFrame(uint32_t uid, OrvanRTC::VideoFrameInfo* frame) {
-  Picture picture = CopyPicture(*frame);
-  std::lock_guard<std::mutex> guard(received_lock_);
-  if (to_look_at_.size() < kMostWaiting) to_look_at_.push_back({uid, std::move(picture)});
+  std::unique_lock<std::mutex> guard(received_lock_);
+  if (to_look_at_.size() >= kMostWaiting) return true;
+  Picture picture;
+  if (!looked_at_.empty()) {
+    picture = std::move(looked_at_.back());
+    looked_at_.pop_back();
+  }
+  guard.unlock();
+  CopyPicture(*frame, &picture);
+  guard.lock();
+  to_look_at_.push_back({uid, std::move(picture)});
   received_.notify_one();
   return true;
 }
 
 void CallVideo::Look() {
+  Picture original, resized;  // used again for each picture
   std::unique_lock<std::mutex> guard(received_lock_);
   while (true) {
     received_.wait(guard, [this] { return stop_ || !to_look_at_.empty(); });
@@ -246,10 +257,16 @@ void CallVideo::Look() {
     guard.unlock();
     const auto& [uid, picture] = received;
     const int number = ReadPictureNumber(picture);
-    Picture original = Draw(number, uid);
+    Draw(number, uid, &original);
     if (SharesScreen(uid)) original = AsOnScreen(original);
-    const double difference =
-        LumaDifference(picture, Resize(original, picture.width, picture.height));
+    const bool is_smaller = picture.width != original.width || picture.height != original.height;
+    if (is_smaller) {
+      Resize({original.width,
+              original.height,
+              {original.y.data(), original.u.data(), original.v.data()}},
+             picture.width, picture.height, &resized);
+    }
+    const double difference = LumaDifference(picture, is_smaller ? resized : original);
     Seen& seen = seen_[uid];
     ++seen.figures.pictures;
     seen.figures.difference += difference;
@@ -260,20 +277,27 @@ void CallVideo::Look() {
                picture.width, picture.height, Psnr(difference));
       trace_->AddTraceText(1, 0, 0, text);
     }
-    if (uid_ == 1 && uid == 2 && seen.clip.size() < kClipPictures) seen.clip.push_back(picture);
-    seen.last = std::move(received.picture);
+    if (uid_ == 1 && uid == 2) {
+      if (!seen.clip) seen.clip = std::make_unique<ClipFile>(SeenName(uid) + ".y4m", 15);
+      if (seen.clip->pictures() < kClipPictures) seen.clip->Add(picture);
+    }
+    std::swap(seen.last, received.picture);
     guard.lock();
+    if (looked_at_.size() < kSparePictures) looked_at_.push_back(std::move(received.picture));
   }
   host_seconds_ += ThreadSeconds();
 }
 
-bool CallVideo::WriteFiles(const std::string& folder) const {
-  const std::string own = std::to_string(uid_);
-  bool written = SharesScreen(uid_) || windows_.WritePng(folder + "/window-" + own + ".png");
+std::string CallVideo::SeenName(uint32_t uid) const {
+  return folder_ + "/seen-" + std::to_string(uid_) + "-" + std::to_string(uid);
+}
+
+bool CallVideo::WriteFiles() {
+  bool written =
+      SharesScreen(uid_) || windows_.WritePng(folder_ + "/window-" + std::to_string(uid_) + ".png");
   for (const auto& [uid, seen] : seen_) {
-    const std::string name = folder + "/seen-" + own + "-" + std::to_string(uid);
-    written &= WritePng(name + ".png", seen.last);
-    if (!seen.clip.empty()) written &= WriteClip(name + ".y4m", seen.clip, 15);
+    written &= WritePng(SeenName(uid) + ".png", seen.last);
+    if (seen.clip) written &= seen.clip->Close();
   }
   return written;
 }

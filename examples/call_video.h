@@ -10,12 +10,14 @@
 #include <cstdint>
 #include <deque>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include "clapperboard.h"
+#include "picture_file.h"
 #include "scene.h"
 #include "simulated_network.h"
 #include "view_windows.h"
@@ -61,8 +63,8 @@ class CallVideo final : public OrvanRTC::HostVideoTransport, public OrvanRTC::Vi
  public:
   // A trace gets a line for each picture; it may be null.
   CallVideo(uint32_t uid, const VideoSettings& settings, const NetworkSocket& network,
-            OrvanRTC::TraceService* trace)
-      : uid_(uid), settings_(settings), network_(network), trace_(trace) {}
+            OrvanRTC::TraceService* trace, const std::string& folder)
+      : uid_(uid), settings_(settings), network_(network), trace_(trace), folder_(folder) {}
 
   // Between InitAudio and StartCall.
   bool Enable(OrvanRTC::ChatEngine* engine);
@@ -70,7 +72,7 @@ class CallVideo final : public OrvanRTC::HostVideoTransport, public OrvanRTC::Vi
   bool Begin(double call_begin);
   void Stop();  // before the engine ends
   // After Stop. False when a file cannot be written.
-  bool WriteFiles(const std::string& folder) const;
+  bool WriteFiles();
   VideoReport Report() const;
 
   int32_t SendVideoPacket(const OrvanRTC::VideoPacketInfo* packet) override;
@@ -86,10 +88,10 @@ class CallVideo final : public OrvanRTC::HostVideoTransport, public OrvanRTC::Vi
   struct Seen {
     SeenVideo figures{};
     Picture last;
-    std::vector<Picture> clip;
+    std::unique_ptr<ClipFile> clip;
   };
 
-  Picture Draw(int64_t number, uint32_t user) const;  // what is filmed
+  void Draw(int64_t number, uint32_t user, Picture* picture) const;  // what is filmed
   bool SharesScreen(uint32_t uid) const { return settings_.screens >> (uid - 1) & 1; }
   std::vector<uint32_t> Others() const;
   void ShowScene(int64_t number);
@@ -100,13 +102,16 @@ class CallVideo final : public OrvanRTC::HostVideoTransport, public OrvanRTC::Vi
   void Receive();
   void Look();
   void Queue(const NetworkPacket& packet);
+  std::string SeenName(uint32_t uid) const;  // of files, without their kind
 
   const uint32_t uid_;
   const VideoSettings settings_;
   const NetworkSocket& network_;
   OrvanRTC::TraceService* const trace_;
+  const std::string folder_;  // for what was seen
   OrvanRTC::VideoEngine* video_ = nullptr;
   int camera_ = 0;
+  Picture scene_;
   ViewWindows windows_;
   std::map<uint32_t, ShownVideo> shown_;
   std::atomic<bool> stop_{false};
@@ -125,6 +130,7 @@ class CallVideo final : public OrvanRTC::HostVideoTransport, public OrvanRTC::Vi
   std::mutex received_lock_;
   std::condition_variable received_;
   std::deque<Received> to_look_at_;
+  std::vector<Picture> looked_at_;  // for the next ones
 
   std::map<uint32_t, Seen> seen_;  // of the looking thread until it has ended
 };

@@ -79,7 +79,8 @@ class LoopHost final : public OrvanRTC::HostVideoTransport,
 
   // Every picture of user 7, on the thread that decodes them.
   bool OnRenderVideoFrame(uint32_t, OrvanRTC::VideoFrameInfo* frame) override {
-    const Picture seen = CopyPicture(*frame);
+    Picture seen;
+    CopyPicture(*frame, &seen);
     const Picture drawn = DrawTestPicture(kWidth, kHeight, ReadPictureNumber(seen), kUser);
     std::lock_guard<std::mutex> guard(lock_);
     ++pictures_seen;

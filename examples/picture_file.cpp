@@ -66,17 +66,12 @@ Bytes Rows(size_t width, const std::vector<uint32_t>& pixels) {
   return rows;
 }
 
-bool WriteFile(const std::string& path, const std::vector<Bytes>& parts) {
+bool WriteFile(const std::string& path, const Bytes& bytes) {
   FILE* file = fopen(path.c_str(), "wb");
   if (!file) return false;
-  bool written = true;
-  for (const Bytes& part : parts) {
-    written &= fwrite(part.data(), 1, part.size(), file) == part.size();
-  }
+  const bool written = fwrite(bytes.data(), 1, bytes.size(), file) == bytes.size();
   return fclose(file) == 0 && written;
 }
-
-Bytes Text(const std::string& text) { return {text.begin(), text.end()}; }
 
 }  // namespace
 
@@ -118,18 +113,25 @@ bool WritePng(const std::string& path, int width, int height, const std::vector<
   AppendChunk(&file, "IHDR", header);
   AppendChunk(&file, "IDAT", Stored(Rows(static_cast<size_t>(width), pixels)));
   AppendChunk(&file, "IEND", {});
-  return WriteFile(path, {file});
+  return WriteFile(path, file);
 }
 
-bool WriteClip(const std::string& path, const std::vector<Picture>& pictures, int frame_rate) {
-  if (pictures.empty()) return false;
-  const int width = pictures[0].width, height = pictures[0].height;
-  std::vector<Bytes> parts = {Text("YUV4MPEG2 W" + std::to_string(width) + " H" +
-                                   std::to_string(height) + " F" + std::to_string(frame_rate) +
-                                   ":1 Ip A1:1 C420jpeg\n")};
-  for (const Picture& picture : pictures) {
-    if (picture.width != width || picture.height != height) continue;
-    parts.insert(parts.end(), {Text("FRAME\n"), picture.y, picture.u, picture.v});
+void ClipFile::Add(const Picture& picture) {
+  if (pictures_ == 0) {
+    width_ = picture.width;
+    height_ = picture.height;
+    file_ << "YUV4MPEG2 W" << width_ << " H" << height_ << " F" << frame_rate_
+          << ":1 Ip A1:1 C420jpeg\n";
   }
-  return WriteFile(path, parts);
+  if (picture.width != width_ || picture.height != height_) return;
+  ++pictures_;
+  file_ << "FRAME\n";
+  for (const Bytes* plane : {&picture.y, &picture.u, &picture.v}) {
+    file_.write(reinterpret_cast<const char*>(plane->data()), std::ssize(*plane));
+  }
+}
+
+bool ClipFile::Close() {
+  file_.close();
+  return !file_.fail();
 }

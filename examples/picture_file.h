@@ -3,6 +3,7 @@
 #define EXAMPLES_PICTURE_FILE_H_
 
 #include <cstdint>
+#include <fstream>
 #include <string>
 #include <vector>
 
@@ -14,7 +15,18 @@ std::vector<uint32_t> ToPixels(const Picture& picture);
 Picture AsOnScreen(Picture picture);
 bool WritePng(const std::string& path, int width, int height, const std::vector<uint32_t>& pixels);
 bool WritePng(const std::string& path, const Picture& picture);
-// YUV4MPEG2; pictures of another size than the first are left out.
-bool WriteClip(const std::string& path, const std::vector<Picture>& pictures, int frame_rate);
+// YUV4MPEG2, written picture by picture; those of another size than the first are left out.
+class ClipFile {
+ public:
+  ClipFile(const std::string& path, int frame_rate) : file_(path), frame_rate_(frame_rate) {}
+  void Add(const Picture& picture);
+  int pictures() const { return pictures_; }
+  bool Close();  // false when something could not be written
+
+ private:
+  std::ofstream file_;
+  const int frame_rate_;
+  int width_ = 0, height_ = 0, pictures_ = 0;
+};
 
 #endif  // EXAMPLES_PICTURE_FILE_H_

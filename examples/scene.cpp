@@ -10,6 +10,7 @@
 #include <chrono>
 #include <cmath>
 #include <cstring>
+#include <span>
 #include <sstream>
 #include <string_view>
 
@@ -19,51 +20,65 @@ constexpr int kMostSide = 4096;
 
 size_t Half(int side) { return static_cast<size_t>((side + 1) / 2); }
 
-struct Share {
-  int from;
-  float weight;
-};
-
 // Which pixels of a row or column each new one covers, and how much of them.
-std::vector<std::vector<Share>> Shares(double begin, double length, int from, int to) {
-  std::vector<std::vector<Share>> all(static_cast<size_t>(to));
-  const double step = length / to;
-  for (int i = 0; i < to; ++i) {
-    const double left = begin + i * step, right = left + step;
-    for (int k = static_cast<int>(left); k < std::min<double>(from, right); ++k) {
-      const double covered = std::min<double>(right, k + 1) - std::max<double>(left, k);
-      if (covered > 1e-6) {
-        all[static_cast<size_t>(i)].push_back({k, static_cast<float>(covered / step)});
+struct Shares {
+  Shares(double begin, double length, int from, int to) {
+    const double step = length / to;
+    for (int i = 0; i < to; ++i) {
+      const double left = begin + i * step, right = left + step;
+      first.push_back(static_cast<int>(left));
+      begins.push_back(weights.size());
+      for (int k = first.back(); k < std::min<double>(from, right); ++k) {
+        const double covered = std::min<double>(right, k + 1) - std::max<double>(left, k);
+        weights.push_back(covered > 1e-6 ? static_cast<float>(covered / step) : 0);
       }
     }
+    begins.push_back(weights.size());
   }
-  return all;
-}
+  // Of a new pixel.
+  std::span<const float> Of(size_t i) const {
+    return {&weights[begins[i]], begins[i + 1] - begins[i]};
+  }
 
-std::vector<uint8_t> ResizePlane(const std::vector<uint8_t>& plane, int width, int height,
-                                 int new_width, int new_height) {
+  std::vector<int> first;
+  std::vector<size_t> begins;
+  std::vector<float> weights;
+};
+
+void ResizePlane(const uint8_t* plane, int width, int height, int new_width, int new_height,
+                 std::vector<uint8_t>* resized) {
+  resized->resize(static_cast<size_t>(new_width) * static_cast<size_t>(new_height));
+  if (width == new_width && height == new_height) {
+    std::copy_n(plane, resized->size(), resized->data());
+    return;
+  }
   // The part in the middle that has the new shape.
   const double scale =
       std::min(static_cast<double>(width) / new_width, static_cast<double>(height) / new_height);
   const double cut_width = scale * new_width, cut_height = scale * new_height;
-  const auto columns = Shares((width - cut_width) / 2, cut_width, width, new_width);
-  const auto rows = Shares((height - cut_height) / 2, cut_height, height, new_height);
-  std::vector<uint8_t> resized;
-  resized.reserve(static_cast<size_t>(new_width) * static_cast<size_t>(new_height));
+  const Shares columns((width - cut_width) / 2, cut_width, width, new_width);
+  const Shares rows((height - cut_height) / 2, cut_height, height, new_height);
   std::vector<float> sum(static_cast<size_t>(width));
-  for (const auto& row : rows) {
-    std::ranges::fill(sum, 0.5f);
-    for (const Share& part : row) {
-      const uint8_t* pixels = &plane[static_cast<size_t>(part.from) * static_cast<size_t>(width)];
-      for (size_t x = 0; x < sum.size(); ++x) sum[x] += part.weight * pixels[x];
+  uint8_t* to = resized->data();
+  for (size_t row = 0; row < rows.first.size(); ++row) {
+    if (row > 0 && rows.first[row] == rows.first[row - 1] &&
+        std::ranges::equal(rows.Of(row), rows.Of(row - 1))) {  // in an enlarged picture
+      to = std::copy_n(to - new_width, new_width, to);
+      continue;
     }
-    for (const auto& column : columns) {
+    std::ranges::fill(sum, 0.5f);
+    const uint8_t* pixels = plane + ptrdiff_t{rows.first[row]} * width;
+    for (const float weight : rows.Of(row)) {
+      for (size_t x = 0; x < sum.size(); ++x) sum[x] += weight * pixels[x];
+      pixels += width;
+    }
+    for (size_t column = 0; column < columns.first.size(); ++column) {
+      const float* from = &sum[static_cast<size_t>(columns.first[column])];
       float value = 0;
-      for (const Share& part : column) value += part.weight * sum[static_cast<size_t>(part.from)];
-      resized.push_back(static_cast<uint8_t>(std::clamp(value, 0.0f, 255.0f)));
+      for (const float weight : columns.Of(column)) value += weight * *from++;
+      *to++ = static_cast<uint8_t>(std::min(value, 255.0f));
     }
   }
-  return resized;
 }
 
 }  // namespace
@@ -120,30 +135,30 @@ bool Film::Open(const std::string& path) {
   return IsOpen();
 }
 
-Picture Film::At(double seconds) const {
+PictureView Film::At(double seconds) const {
   const auto frame = static_cast<size_t>(seconds * rate_) % frames_.size();
   const uint8_t* y = data_ + frames_[frame];
   const uint8_t* u = y + static_cast<size_t>(width_) * static_cast<size_t>(height_);
-  const uint8_t* v = u + Half(width_) * Half(height_);
-  return {width_, height_, {y, u}, {u, v}, {v, v + (v - u)}};
+  return {width_, height_, {y, u, u + Half(width_) * Half(height_)}};
 }
 
-Picture Resize(const Picture& picture, int width, int height) {
-  if (picture.width == width && picture.height == height) return picture;
-  const auto half = [&](const std::vector<uint8_t>& plane) {
-    return ResizePlane(plane, (picture.width + 1) / 2, (picture.height + 1) / 2, (width + 1) / 2,
-                       (height + 1) / 2);
-  };
-  return {width, height, ResizePlane(picture.y, picture.width, picture.height, width, height),
-          half(picture.u), half(picture.v)};
+void Resize(const PictureView& from, int width, int height, Picture* to) {
+  to->width = width;
+  to->height = height;
+  ResizePlane(from.planes[0], from.width, from.height, width, height, &to->y);
+  for (const int i : {1, 2}) {
+    ResizePlane(from.planes[i], (from.width + 1) / 2, (from.height + 1) / 2, (width + 1) / 2,
+                (height + 1) / 2, i == 1 ? &to->u : &to->v);
+  }
 }
 
-Picture Scene::Draw(int64_t number, uint32_t user) const {
+void Scene::Draw(int64_t number, uint32_t user, Picture* picture) const {
   const int bits = static_cast<int>(number & 0xFFFF);
-  if (!film || !film->IsOpen()) return DrawTestPicture(width, height, bits, user);
+  if (!film || !film->IsOpen()) {
+    *picture = DrawTestPicture(width, height, bits, user);
+    return;
+  }
   // The film's place follows from the 16 bits, too, so that receivers find it.
-  Picture picture =
-      Resize(film->At(static_cast<double>(bits) / kScenePicturesPerSecond), width, height);
-  DrawPictureNumber(bits, &picture);
-  return picture;
+  Resize(film->At(static_cast<double>(bits) / kScenePicturesPerSecond), width, height, picture);
+  DrawPictureNumber(bits, picture);
 }

@@ -17,12 +17,18 @@ double ThreadSeconds();      // processor time of the calling thread
 int64_t SceneNumber();       // of the picture that is there now
 double SceneTime(int bits);  // when the last picture was there whose number ends in these 16 bits
 
+// Somebody else's planes: Y, U and V, without gaps between their rows.
+struct PictureView {
+  int width, height;
+  const uint8_t* planes[3];
+};
+
 // A YUV4MPEG2 file with 4:2:0 pictures; it is mapped, so processes share it.
 class Film {
  public:
   bool Open(const std::string& path);  // false when it is no such file
   bool IsOpen() const { return !frames_.empty(); }
-  Picture At(double seconds) const;  // begins anew at its end
+  PictureView At(double seconds) const;  // begins anew at its end
 
  private:
   const uint8_t* data_ = nullptr;  // mapped until the process ends
@@ -32,13 +38,13 @@ class Film {
 };
 
 // Cut to the new shape, then made smaller or larger.
-Picture Resize(const Picture& picture, int width, int height);
+void Resize(const PictureView& from, int width, int height, Picture* to);
 
 struct Scene {
   int width, height;
   const Film* film;  // null or not open: the drawn picture
 
-  Picture Draw(int64_t number, uint32_t user) const;
+  void Draw(int64_t number, uint32_t user, Picture* picture) const;
 };
 
 #endif  // EXAMPLES_SCENE_H_

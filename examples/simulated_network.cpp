@@ -143,11 +143,11 @@ bool NetworkSocket::SendWaiting(const NetworkPacket& packet) const {
   return send(descriptor_, &packet, WireSize(packet), MSG_NOSIGNAL) > 0;
 }
 
-bool NetworkSocket::Receive(NetworkPacket* packet, int timeout_ms) const {
-  pollfd waiting = {descriptor_, POLLIN, 0};
-  return poll(&waiting, 1, timeout_ms) > 0 &&
-         recv(descriptor_, packet, sizeof(*packet), MSG_DONTWAIT) > 0;
+bool NetworkSocket::Receive(NetworkPacket* packet) const {
+  return recv(descriptor_, packet, sizeof(*packet), 0) > 0;
 }
+
+void NetworkSocket::StopReceiving() const { shutdown(descriptor_, SHUT_RD); }
 
 std::vector<int> RunNetwork(const std::vector<int>& sockets, const NetworkSettings& settings,
                             HomeLines* lines) {

@@ -92,8 +92,8 @@ class NetworkSocket {
   explicit NetworkSocket(int descriptor) : descriptor_(descriptor) {}
   bool Send(const NetworkPacket& packet) const;         // false, and it is lost, without room
   bool SendWaiting(const NetworkPacket& packet) const;  // false when the network is gone
-  // False when nothing came in time.
-  bool Receive(NetworkPacket* packet, int timeout_ms) const;
+  bool Receive(NetworkPacket* packet) const;            // waits; false after StopReceiving
+  void StopReceiving() const;
 
  private:
   int descriptor_;

@@ -17,6 +17,7 @@ constexpr Colour kColours[] = {{84, 200},  {200, 100}, {70, 70},   {60, 150},
 int BlockHeight(int height) { return std::max(1, height / 12); }
 
 void CopyPlane(const uint8_t* from, int stride, int width, int height, std::vector<uint8_t>* to) {
+  to->clear();
   to->reserve(static_cast<size_t>(width) * static_cast<size_t>(height));
   for (int row = 0; row < height; ++row) {
     const uint8_t* begin = from + static_cast<ptrdiff_t>(row) * stride;
@@ -66,13 +67,13 @@ std::vector<uint8_t> ToNv21(const Picture& picture) {
   return bytes;
 }
 
-Picture CopyPicture(const OrvanRTC::VideoFrameInfo& frame) {
-  Picture picture{frame.width, frame.height, {}, {}, {}};
+void CopyPicture(const OrvanRTC::VideoFrameInfo& frame, Picture* picture) {
+  picture->width = frame.width;
+  picture->height = frame.height;
   const int half_width = (frame.width + 1) / 2, half_height = (frame.height + 1) / 2;
-  CopyPlane(frame.y, frame.y_stride, frame.width, frame.height, &picture.y);
-  CopyPlane(frame.u, frame.u_stride, half_width, half_height, &picture.u);
-  CopyPlane(frame.v, frame.v_stride, half_width, half_height, &picture.v);
-  return picture;
+  CopyPlane(frame.y, frame.y_stride, frame.width, frame.height, &picture->y);
+  CopyPlane(frame.u, frame.u_stride, half_width, half_height, &picture->u);
+  CopyPlane(frame.v, frame.v_stride, half_width, half_height, &picture->v);
 }
 
 int PictureNumberRow(int height) { return BlockHeight(height) / 2; }

@@ -21,7 +21,7 @@ void DrawPictureNumber(int number, Picture* picture);
 Picture DrawTestPicture(int width, int height, int number, uint32_t user);
 // The form in which a host pushes pictures: Y, then V and U in turn.
 std::vector<uint8_t> ToNv21(const Picture& picture);
-Picture CopyPicture(const OrvanRTC::VideoFrameInfo& frame);
+void CopyPicture(const OrvanRTC::VideoFrameInfo& frame, Picture* picture);
 int ReadPictureNumber(const Picture& picture);  // 0 to 65535
 int ReadPictureNumber(const uint8_t* row, int width);
 int PictureNumberRow(int height);  // in which it is read

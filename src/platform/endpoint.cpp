@@ -37,7 +37,8 @@ Endpoint::Endpoint(const char* endpoint_id, const char* friendly_name, bool is_c
       capture(is_capture),
       rate(rate_hz),
       channels(channel_count),
-      played_(is_capture ? 0 : static_cast<size_t>(kSecondsKept * rate_hz * channel_count)) {}
+      played_size_(is_capture ? 1 : static_cast<size_t>(kSecondsKept * rate_hz * channel_count)),
+      played_(static_cast<int16_t*>(std::calloc(played_size_, sizeof(int16_t))), std::free) {}
 
 HRESULT Endpoint::BeginCall(const SoundStream* stream) {
   if (faults.calls_until_failure > 0 && --faults.calls_until_failure == 0) return E_FAIL;
@@ -90,6 +91,13 @@ void Endpoint::ApplyGain(std::vector<int16_t>& samples) const {
 void Endpoint::PlayPeriod(int64_t now) {
   const int frames = AdvanceClock();
   const auto samples = static_cast<size_t>(frames * channels);
+  if (players_.empty() && !was_played_) {
+    block_.assign(samples, 0);
+    played_end_ += frames;
+    GiveToListeners({block_.data(), block_.data(), frames, channels, now});
+    return;
+  }
+  was_played_ = true;
   mix_.assign(samples, 0);
   for (SoundStream* stream : players_) {
     if (!stream->started || stream->lost || faults.no_events) continue;
@@ -102,7 +110,7 @@ void Endpoint::PlayPeriod(int64_t now) {
   std::transform(mix_.begin(), mix_.end(), block_.begin(), Saturate);
 
   for (int i = 0; i < frames; ++i, ++played_end_) {
-    const auto place = static_cast<size_t>(played_end_ * channels) % played_.size();
+    const auto place = static_cast<size_t>(played_end_ * channels) % played_size_;
     std::copy_n(&block_[static_cast<size_t>(i * channels)], channels, &played_[place]);
   }
   GiveToListeners({block_.data(), block_.data(), frames, channels, now});
@@ -163,7 +171,7 @@ float Endpoint::Heard(double position, int channel, int channels_wanted) const {
 
 float Endpoint::HeardFrame(int64_t frame, int channel, int channels_wanted) const {
   if (frame < 0 || frame >= played_end_) return 0;
-  const int16_t* samples = &played_[static_cast<size_t>(frame * channels) % played_.size()];
+  const int16_t* samples = &played_[static_cast<size_t>(frame * channels) % played_size_];
   if (channels == 1) return samples[0];
   if (channels_wanted == 2) return samples[channel];
   return static_cast<float>(samples[0] + samples[1]) / 2;
@@ -173,11 +181,23 @@ int Endpoint::FramesToRead() const {
   return static_cast<int>(std::min<int64_t>(played_end_ - read_, kSecondsKept * rate));
 }
 
+bool Endpoint::Await(int frames) {
+  if (FramesToRead() >= frames) return true;
+  awaited_ = std::min(awaited_, frames);
+  return false;
+}
+
+bool Endpoint::HasAwaited() {
+  if (FramesToRead() < awaited_) return false;
+  awaited_ = INT_MAX;
+  return true;
+}
+
 int Endpoint::Read(int16_t* frames, int count) {
   read_ = played_end_ - FramesToRead();  // older sound is gone
   count = std::min(count, FramesToRead());
   for (int i = 0; i < count; ++i, ++read_) {
-    const auto place = static_cast<size_t>(read_ * channels) % played_.size();
+    const auto place = static_cast<size_t>(read_ * channels) % played_size_;
     std::copy_n(&played_[place], channels, frames + i * channels);
   }
   return count;

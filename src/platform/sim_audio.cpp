@@ -98,8 +98,8 @@ int SimAudio_ReadSpeaker(const char* id, int16_t* frames, int count, int timeout
   if (!endpoint) return -1;
   // Beyond what the speaker keeps nobody can wait.
   count = std::min(count, 10 * endpoint->rate);
-  machine.ticked.wait_for(guard, std::chrono::milliseconds(std::max(timeout_ms, 0)),
-                          [&] { return endpoint->FramesToRead() >= count; });
+  machine.heard.wait_for(guard, std::chrono::milliseconds(std::max(timeout_ms, 0)),
+                         [&] { return endpoint->Await(count); });
   return endpoint->Read(frames, count);
 }
 

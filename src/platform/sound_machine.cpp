@@ -96,7 +96,9 @@ void SoundMachine::RunClock() {
 void SoundMachine::Tick(int64_t now) {
   std::unique_lock guard(lock);
   for (const auto& endpoint : endpoints) {
-    if (!endpoint->capture) endpoint->PlayPeriod(now);
+    if (endpoint->capture) continue;
+    endpoint->PlayPeriod(now);
+    if (endpoint->HasAwaited()) heard.notify_all();
   }
   for (const auto& endpoint : endpoints) {
     if (endpoint->capture) endpoint->RecordPeriod(now);
@@ -106,7 +108,6 @@ void SoundMachine::Tick(int64_t now) {
   std::lock_guard signalling(signalling_);
   guard.unlock();  // whom the events wake wants it at once
   for (const HANDLE event : events_) event->Set();
-  ticked.notify_all();
 }
 
 void SoundMachine::Close(Endpoint& endpoint, SoundStream* stream) {

@@ -3,7 +3,9 @@
 #ifndef PLATFORM_SOUND_MACHINE_H_
 #define PLATFORM_SOUND_MACHINE_H_
 
+#include <climits>
 #include <condition_variable>
+#include <cstdlib>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -92,6 +94,8 @@ class Endpoint {
   // Speakers.
   int FramesToRead() const;
   int Read(int16_t* frames, int count);
+  bool Await(int frames);  // false: not so many yet; the machine tells when they are there
+  bool HasAwaited();       // once for each wait
 
   int state = DEVICE_STATE_ACTIVE;
   float db = kGreatestDb;
@@ -128,9 +132,13 @@ class Endpoint {
   std::vector<int16_t> without_echo_;
   std::vector<int32_t> mix_;
 
-  std::vector<int16_t> played_;  // a speaker's last 10 s, by frame number modulo its length
-  int64_t played_end_ = 0;       // frames since the endpoint was added
+  // A speaker's last 10 s, by frame number modulo its length; untouched until somebody plays.
+  const size_t played_size_;
+  const std::unique_ptr<int16_t[], decltype(&std::free)> played_;
+  bool was_played_ = false;
+  int64_t played_end_ = 0;  // frames since the endpoint was added
   int64_t read_ = 0;
+  int awaited_ = INT_MAX;
 };
 
 class SoundMachine {
@@ -148,7 +156,7 @@ class SoundMachine {
   void Close(Endpoint& endpoint, SoundStream* stream);
 
   std::mutex lock;
-  std::condition_variable ticked;
+  std::condition_variable heard;                     // a speaker has what somebody awaits
   std::vector<std::shared_ptr<Endpoint>> endpoints;  // in the order of adding
   std::shared_ptr<Endpoint> chosen[2][3];            // by capture and role
 

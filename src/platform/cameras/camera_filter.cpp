@@ -185,7 +185,7 @@ class CameraFilter final : public CBaseFilter, public IAMVideoControl, public IA
 
   // Of the delivery thread.
   const ComPointer<MediaSample> sample_;
-  std::shared_ptr<const I420Picture> last_shown_;
+  std::weak_ptr<const I420Picture> last_shown_;
   CameraFormat last_format_ = {};
   I420Picture background_;
 };
@@ -326,10 +326,10 @@ void CameraFilter::DeliverSample(int64_t number) {
   }
   const CameraFormat format = pin_.Format();
   const bool same = format.subtype == last_format_.subtype && format.width == last_format_.width &&
-                    format.height == last_format_.height && shown == last_shown_;
+                    format.height == last_format_.height && !shown.owner_before(last_shown_) &&
+                    !last_shown_.owner_before(shown);
   if (!same) {
-    background_ = shown ? ScalePicture(*shown, format.width, format.height)
-                        : ColourBars(format.width, format.height);
+    background_ = shown ? I420Picture() : ColourBars(format.width, format.height);
     last_format_ = format;
     last_shown_ = shown;
   }
@@ -337,8 +337,11 @@ void CameraFilter::DeliverSample(int64_t number) {
     I420Picture picture = background_;
     DrawSquare(&picture, number);
     EncodeSample(picture, format.subtype, &sample_->bytes);
+  } else if (!same && shown->width == format.width && shown->height == format.height) {
+    EncodeSample(*shown, format.subtype, &sample_->bytes);
   } else if (!same) {
-    EncodeSample(background_, format.subtype, &sample_->bytes);
+    EncodeSample(ScalePicture(*shown, format.width, format.height), format.subtype,
+                 &sample_->bytes);
   }
   sample_->length = std::max(0, static_cast<LONG>(sample_->bytes.size()) - missing_bytes);
   pin_.Deliver(sample_.get());
