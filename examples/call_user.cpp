@@ -207,11 +207,12 @@ CallReport TakePart(const CallUser& user, const NetworkSocket& network,
   CallReport report{};
   std::this_thread::sleep_for(std::chrono::duration<double>(begin - SecondsNow()));
   host.packets_sent = host.bytes_sent = 0;  // without those of the start
-  const double busy = ProcessorSeconds();
+  const double busy = ProcessorSeconds() - ThreadSeconds();
   report.begin = SecondsNow();
   host.settled = report.begin + kSettledSeconds + kSecondsInReport;
   *heard = TalkAndListen(user.said, report.begin);
-  const double own_time = ProcessorSeconds() - busy, length = SecondsNow() - report.begin;
+  const double own_time = ProcessorSeconds() - ThreadSeconds() - busy;
+  const double length = SecondsNow() - report.begin;
   report.packets_sent = host.packets_sent;
   report.bytes_sent = host.bytes_sent;
   report.payload_type = host.last_payload_type;

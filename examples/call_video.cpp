@@ -205,13 +205,14 @@ void CallVideo::SendQueued() {
   std::unique_lock<std::mutex> guard(queue_lock_);
   while (true) {
     queued_.wait(guard, [this] { return stop_ || !queue_.empty(); });
-    if (stop_) return;
+    if (stop_) break;
     const NetworkPacket packet = queue_.front();
     queue_.pop_front();
     guard.unlock();
     network_.SendWaiting(packet);
     guard.lock();
   }
+  host_seconds_ += ThreadSeconds();
 }
 
 // Reads on until the end, or the network would wait for room here.
@@ -231,6 +232,7 @@ void CallVideo::Receive() {
 
 // On a thread of each user's own, which must not be held up.
 bool CallVideo::OnRenderVideoFrame(uint32_t uid, OrvanRTC::VideoFrameInfo* frame) {
+  const double begin = ThreadSeconds();
   std::unique_lock<std::mutex> guard(received_lock_);
   if (to_look_at_.size() >= kMostWaiting) return true;
   Picture picture;
@@ -243,6 +245,7 @@ bool CallVideo::OnRenderVideoFrame(uint32_t uid, OrvanRTC::VideoFrameInfo* frame
   guard.lock();
   to_look_at_.push_back({uid, std::move(picture)});
   received_.notify_one();
+  host_seconds_ += ThreadSeconds() - begin;
   return true;
 }
 

@@ -52,7 +52,7 @@ struct VideoReport {
   char codec[40];
   int32_t pictures_sent;
   double kbit_per_second;
-  double host_seconds;             // processor time of this host for drawing and looking
+  double host_seconds;             // processor time of this host: not the engine's
   SeenVideo seen[kMostCallUsers];  // the first is user 1's
 };
 
