@@ -158,6 +158,9 @@ TEST_F(EngineDevicesTest, AChosenDeviceStaysAsLongAsItIsThere) {
       listener.Take();
     }
     Plug(SIM_ACTIVE);
+    // News that came later would move whoever then takes the default device.
+    Follow(engine, listener, "headset-microphone 1");
+    Follow(engine, listener, "headset-speaker 1");
     EXPECT_EQ(engine.base->Terminate(), 0);
     ASSERT_EQ(engine.base->Init(), 0);
     ASSERT_EQ(engine.base->StartPlayout(), 0);
