@@ -148,8 +148,7 @@ void Acknowledge(h264_param_ext_t* ext, const int* values) {
 
 void SetMaxFps(h264_param_t* param, int value) {
   h264_param_ext_t& ext = param->ext;
-  ext.f_fps_max = static_cast<float>(value);
-  ext.f_fps_cap = std::min(ext.f_fps_cap, ext.f_fps_max);
+  ext.f_fps_max = ext.f_fps_cap = static_cast<float>(value);  // slower input lowers the cap at once
   ext.f_fps_target = std::min(ext.f_fps_target, ext.f_fps_max);
   param->i_fps_num = h264enc_whole_fps(ext.f_fps_target);
 }

@@ -63,6 +63,7 @@ class AVEncoder final : public CallEncoder {
   bool ReopenEncoder();
   void StartMain();
   void FollowCamera();
+  void RestartFrameRate();
   void MoveRateClass();
   void FollowSuggestion();
 

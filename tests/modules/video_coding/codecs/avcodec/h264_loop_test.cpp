@@ -54,6 +54,17 @@ TEST_F(H264Loop, PicturesShrinkWhenTheRateIsTooLowAndGrowAgain) {
   EXPECT_EQ(loop_.key_frames, 5) << "one for each size";
 }
 
+TEST_F(H264Loop, AHigherFrameRateIsReachedAtOnce) {
+  loop_.AddViewer(1, 0);
+  for (const int frame_rate : {15, 5, 15}) {
+    EXPECT_EQ(loop_.encoder->SetTargetBitrate(frame_rate), kVcmOk);
+    loop_.interval_ms = 1000 / frame_rate;
+    loop_.key_frames = loop_.other_frames = 0;
+    loop_.Run(2 * frame_rate, 600);
+    EXPECT_GT(loop_.key_frames + loop_.other_frames, 1.5 * frame_rate) << frame_rate;
+  }
+}
+
 // Small, slow, and not waiting for anybody.
 TEST_F(H264Loop, TheSecondStreamDecodesOnItsOwn) {
   struct SecondViewer : EncodedImageCallback {
