@@ -126,7 +126,8 @@ class Host final : public HostVideoTransport, public HostEventHandler, public Vi
 
  private:
   void ShowScene() {
-    const Picture picture = scene_.Draw(SceneNumber(), 1);
+    Picture picture;
+    scene_.Draw(SceneNumber(), 1, &picture);
     std::vector<uint8_t> bytes = picture.y;
     bytes.insert(bytes.end(), picture.u.begin(), picture.u.end());
     bytes.insert(bytes.end(), picture.v.begin(), picture.v.end());
