@@ -138,13 +138,8 @@ TEST(EchoCallTest, TheOtherSideDoesNotComeBack) {
   bool is_busy = false;
   for (size_t i = 0; i < calls.size(); ++i) {
     SCOPED_TRACE(kCases[i].name);
-    // Echo control has to find its way again after lost sound, which is another matter. On a busy
-    // machine it also loses its way since the playout no longer waits for the capture: a known
-    // fault, which this passes over unless every attempt shows it.
-    const auto was_disturbed = [&] {
-      return HasLostSound(*calls[i]) || LevelDb(calls[i]->a().heard, kOnlyA) > plain_echo - 25;
-    };
-    for (int attempt = 0; attempt < 3 && was_disturbed(); ++attempt) {
+    // Echo control has to find its way again after lost sound, which is another matter.
+    for (int attempt = 0; attempt < 3 && HasLostSound(*calls[i]); ++attempt) {
       calls[i] = Call(kCases[i].echo_control, kCases[i].rooms, kCases[i].codec_of_a);
     }
     if (HasLostSound(*calls[i])) {

@@ -231,6 +231,17 @@ void ProcessBlock(AecCore* core, int return_loss_db) {
   }
 }
 
+// The filter goes on as if the far end had always been read from where it is read now.
+void ShiftFilter(AecCore* core, int blocks) {
+  EchoFilter* filter = &core->state.filter;
+  filter->Shift(blocks);
+  for (int i = RingBuffer_MoveReadPtr(core->far.get(), -kFilterPartitions); i < 0; ++i) {
+    FarBlock storage;
+    const FarBlock& far = NextFarBlock(core, &storage);
+    filter->PushFar(far.plain, far.windowed);
+  }
+}
+
 void ReadFrame(RingBuffer* buffer, int16_t* frame) {
   // In the first frames only: a frame is more than one block.
   const int missing = kAecFrame - static_cast<int>(RingBuffer_AvailableRead(buffer));
@@ -304,6 +315,7 @@ void RtcAec_ProcessFrame(AecCore* core, const int16_t* near, const int16_t* near
   const int moved = RingBuffer_MoveReadPtr(
       core->far.get(), (s->known_delay - known_delay - kEchoBlock / 2) / kEchoBlock);
   s->known_delay -= kEchoBlock * moved;
+  if (moved != 0) ShiftFilter(core, moved);
 
   while (RingBuffer_AvailableRead(core->near.get()) >= kEchoBlock) {
     ProcessBlock(core, return_loss_db);
@@ -317,8 +329,11 @@ void RtcAec_ProcessFrame(AecCore* core, const int16_t* near, const int16_t* near
 int RtcAec_MoveFarReadPtr(AecCore* core, int blocks) {
   const int moved = RingBuffer_MoveReadPtr(core->far.get(), blocks);
   core->state.system_delay -= moved * kEchoBlock;
+  if (moved != 0) RtcAec_DoubtFilter(core);
   return moved;
 }
+
+void RtcAec_DoubtFilter(AecCore* core) { core->state.suppressor.DoubtFilter(); }
 
 int RtcAec_system_delay(const AecCore* core) { return core->state.system_delay; }
 

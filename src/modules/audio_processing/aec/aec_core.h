@@ -33,6 +33,9 @@ void RtcAec_ProcessFrame(AecCore* core, const int16_t* near, const int16_t* near
 // Skips blocks of the far end, or takes them back with a negative count; how many it moved.
 int RtcAec_MoveFarReadPtr(AecCore* core, int blocks);
 
+// To be told when sound was lost: the echo then lies elsewhere than the filter has learnt.
+void RtcAec_DoubtFilter(AecCore* core);
+
 // Far-end samples that wait to be used, without those that are held back.
 int RtcAec_system_delay(const AecCore* core);
 void RtcAec_SetSystemDelay(AecCore* core, int delay);

@@ -8,14 +8,16 @@ namespace {
 
 constexpr int kMaxStartupPartitions = 62;
 constexpr int kCheckBlocks = 500;
-constexpr int kChecksOnHold = 2;        // after a correction
-constexpr int kKeptDelayMs = 8;         // what a correction leaves for the filter
-constexpr int kKeptAfterSearchMs = 16;  // the same when it was found in a hurry
-constexpr int kMinDelayMs = 10;         // the far end cannot be read before it is played
-constexpr int kGoodQuality = 9000;      // Q14
-constexpr int kBetterQuality = 10000;   // for an echo out of the filter's reach
+constexpr int kChecksOnHold = 2;       // after a correction
+constexpr int kKeptDelayMs = 16;       // what a correction leaves for the filter; see kMaxJitterMs
+constexpr int kMinDelayMs = 10;        // the far end cannot be read before it is played
+constexpr int kGoodQuality = 9000;     // Q14
+constexpr int kBetterQuality = 10000;  // for an echo out of the filter's reach
 constexpr int kMinCorrectionMs = -99, kMaxCorrectionMs = 599;
 constexpr int kMaxChangeBlocks = 25;
+// A jump of the delay beyond both means lost sound. Which device comes first changes it by 10 ms.
+constexpr int kMaxJitterMs = 12;
+constexpr float kMaxJitter = 4;  // times the usual one
 // Limits of the smoothed delay, above the one that the core works with.
 constexpr int kTooLittle = 96, kTooMuch = 224, kKeptDelay = 160;  // samples
 
@@ -70,6 +72,10 @@ void DelayTracker::Update(AecCore* core, int device_delay_ms, bool far_is_resamp
   int delay = (device_delay_ms + correction_ms_) * rate_factor_ * 8 - RtcAec_system_delay(core) +
               kAecFrame * rate_factor_;
   if (far_is_resampled) --delay;
+  const auto jitter = static_cast<float>(std::abs(delay - smoothed_delay_));
+  const auto least = static_cast<float>(kMaxJitterMs * rate_factor_ * 8);
+  if (jitter > std::max(least, kMaxJitter * usual_jitter_)) RtcAec_DoubtFilter(core);
+  usual_jitter_ += 0.002f * (jitter - usual_jitter_);
   if (delay < kEchoBlock) delay += RtcAec_MoveFarReadPtr(core, 1) * kEchoBlock;
   FollowBuffer(delay);
   if (correction_ms_ < kMinCorrectionMs || correction_ms_ > kMaxCorrectionMs) Restart();
@@ -86,7 +92,14 @@ void DelayTracker::FollowBuffer(int delay) {
     change_blocks_ = 0;
   }
   last_difference_ = difference;
-  if (change_blocks_ > kMaxChangeBlocks) known_delay_ = std::max(0, smoothed_delay_ - kKeptDelay);
+  if (change_blocks_ <= kMaxChangeBlocks) return;
+  // The smoothed delay still shows a moment in which the devices were late: what is changed is what
+  // the delay at hand agrees with.
+  if (difference > kTooMuch && delay - known_delay_ > kTooMuch) {
+    known_delay_ = std::min(smoothed_delay_, delay) - kKeptDelay;
+  } else if (difference < kTooLittle && delay - known_delay_ < kTooLittle) {
+    known_delay_ = std::max(0, std::max(smoothed_delay_, delay) - kKeptDelay);
+  }
 }
 
 int DelayTracker::FindCorrection(AecCore* core, int device_delay_ms, int return_loss_db) {
@@ -95,7 +108,7 @@ int DelayTracker::FindCorrection(AecCore* core, int device_delay_ms, int return_
     const int delay_ms = device_delay_ms + correction_ms_;
     // A tone that repeats seems to be heard before it is played.
     if (delay_ms + estimate_ms < 0) return 0;
-    return std::max(estimate_ms - kKeptAfterSearchMs, std::min(kMinDelayMs - delay_ms, 0));
+    return std::max(estimate_ms - kKeptDelayMs, std::min(kMinDelayMs - delay_ms, 0));
   }
   if (!CheckEstimate(core, device_delay_ms, return_loss_db, &estimate_ms)) return 0;
   return estimate_ms < 0 || estimate_ms >= 20 ? estimate_ms - kKeptDelayMs : 0;

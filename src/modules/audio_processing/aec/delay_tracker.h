@@ -55,6 +55,7 @@ class DelayTracker {
   int known_delay_ = 0;
   int last_difference_ = 0;
   int change_blocks_ = 0;
+  float usual_jitter_ = 0;
 
   // Correction.
   bool corrects_ = false, corrects_early_ = false;

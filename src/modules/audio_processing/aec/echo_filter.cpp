@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
+#include <iterator>
 
 namespace OrvanRTC {
 namespace {
@@ -69,6 +71,19 @@ void EchoFilter::Adapt(const EchoSpectrum& error, const float far_power[kEchoBin
 
 void EchoFilter::Forget() {
   for (EchoSpectrum& partition : weights_) partition = {};
+}
+
+void EchoFilter::Shift(int blocks) {
+  if (std::abs(blocks) >= kFilterPartitions) return Forget();
+  EchoSpectrum* const begin = std::begin(weights_);
+  EchoSpectrum* const end = std::end(weights_);
+  if (blocks >= 0) {
+    std::move_backward(begin, end - blocks, end);
+    std::fill_n(begin, blocks, EchoSpectrum{});
+  } else {
+    std::fill(std::move(begin - blocks, end, begin), end, EchoSpectrum{});
+  }
+  FindLoudestPartition();
 }
 
 void EchoFilter::FindLoudestPartition() {

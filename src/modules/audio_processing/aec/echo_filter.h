@@ -19,6 +19,8 @@ class EchoFilter {
   void Adapt(const EchoSpectrum& error, const float far_power[kEchoBins]);
 
   void Forget();  // the room has to be learnt anew
+  // The far end will be read that many blocks later: what was learnt of the room moves along.
+  void Shift(int blocks);
   // Finds the partition through which most of the echo goes; AlignedFar is the windowed far end of
   // that one.
   void FindLoudestPartition();

@@ -16,6 +16,7 @@ constexpr int kBlocksAfterRouteChange = 10;
 constexpr int kLevelSettlingBlocks = 100;
 constexpr int kEarlyBlocks = 1249;  // in which the filter still learns
 constexpr int kNearLevelScale = 70;
+constexpr float kGainInDoubt = 0.1f;
 
 // By level: the natural logarithm of the gain to reach, and the least exponent of the gains.
 constexpr float kTargetSuppression[] = {-6.9f, -11.5f, -18.4f};
@@ -57,7 +58,7 @@ void EchoSuppressor::Process(const SuppressorInput& input, const DeviceModel& de
   FollowRoute(device);
   Smooth(near, *suppressed, *input.aligned_far);
   FollowNearLevel();
-  residual_echo_.Update(near, *suppressed, filtered_power_);
+  residual_echo_.Update(near, *suppressed, filtered_power_, far_activity_.is_active());
   CheckFilter(near, suppressed);
 
   Coherences coherence;
@@ -71,9 +72,13 @@ void EchoSuppressor::Process(const SuppressorInput& input, const DeviceModel& de
   far_coherence_min_ = std::min(far_coherence_min_ + 0.0006f / static_cast<float>(mult_), 1.f);
 
   // Who talks here would be lost together with the echo.
+  const bool spares_voice = near_is_active_ && !residual_echo_.doubts_filter();
   const float exponent =
-      near_is_active_ ? std::min(overdrive_.smoothed, kMinOverdrive[level_]) : overdrive_.smoothed;
+      spares_voice ? std::min(overdrive_.smoothed, kMinOverdrive[level_]) : overdrive_.smoothed;
   ShapeGains(gains_, preferred.upper, exponent);
+  if (residual_echo_.hides_echo()) {
+    for (float& gain : gains_) gain *= kGainInDoubt;
+  }
   near_talks_ = residual_echo_.near_talks() && !filter_is_worse_;
   if (near_talks_) residual_echo_.RaiseGains(filtered_power_, gains_);
   mean_gain_ = std::accumulate(gains_, gains_ + kEchoBins, 0.f) / (kEchoBins - 1);

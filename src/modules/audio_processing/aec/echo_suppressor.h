@@ -31,6 +31,9 @@ class EchoSuppressor {
   // Level -1 switches the suppressor off, 0..2 are weak to strong.
   void SetLevel(int level);
 
+  // The echo may have moved within the filter, or out of it.
+  void DoubtFilter() { residual_echo_.DoubtFilter(); }
+
   // 64 samples for each band, one block late; suppressed is their spectrum.
   void Process(const SuppressorInput& input, const DeviceModel& device, int16_t* out,
                int16_t* out_high, EchoSpectrum* suppressed);

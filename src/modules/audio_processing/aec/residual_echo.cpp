@@ -25,6 +25,10 @@ constexpr int kFastRelease = 5;
 constexpr float kCertainEcho = 3;
 constexpr float kNoise = 4;  // times the quietest moments
 
+constexpr float kMostDoubtMs = 1000, kProofMs = 250;
+constexpr float kAudibleEcho = 1e5f;  // power
+constexpr float kRemovedDb = -12;
+
 constexpr float kOverestimate = 2;
 constexpr float kLeastGain = 0.05f;
 
@@ -35,15 +39,16 @@ float Db(float ratio) { return 10 * std::log10(ratio); }
 ResidualEcho::ResidualEcho(int mult)
     : memory_(mult == 1 ? 0.9f : 0.93f),
       blocks_per_ms_(static_cast<float>(mult) / 8),
-      voice_bands_(kBands / mult) {
+      voice_bands_(kBands / mult),
+      proof_blocks_(static_cast<int>(kProofMs * blocks_per_ms_)) {
   std::fill_n(echo_power_, kEchoBins, 1.f);
 }
 
 void ResidualEcho::Update(const EchoSpectrum& near, const EchoSpectrum& filtered,
-                          const float filtered_power[kEchoBins]) {
+                          const float filtered_power[kEchoBins], bool far_talks) {
   Smooth(near, filtered);
   FollowLikeness(filtered_power);
-  float excess_db = 0;
+  float excess_db = 0, all_output = 1, all_echo = 1;
   for (int b = 0; b < kBands; ++b) {
     float output = 1, echo = 1, coherent = 0;
     for (int i = kBandBins * b + 1; i <= kBandBins * (b + 1); ++i) {
@@ -53,11 +58,29 @@ void ResidualEcho::Update(const EchoSpectrum& near, const EchoSpectrum& filtered
     }
     FollowLeak(output, echo, &bands_[b]);
     if (b >= voice_bands_) continue;
+    all_output += output;
+    all_echo += echo;
     const float expected =
         bands_[b].leak * echo + kCertainEcho * coherent + kNoise * bands_[b].quiet;
     excess_db += std::clamp(Db(output / expected), -10.f, 20.f) / static_cast<float>(voice_bands_);
   }
+  FollowDoubt(far_talks, all_output, all_echo);
   Decide(excess_db);
+}
+
+// An echo that the filter does not hold cannot be lost: there may be none.
+void ResidualEcho::DoubtFilter() {
+  if (removing_blocks_ < proof_blocks_) return;
+  doubtful_blocks_ = static_cast<int>(kMostDoubtMs * blocks_per_ms_);
+  removing_blocks_ = 0;
+}
+
+void ResidualEcho::FollowDoubt(bool far_talks, float output_power, float echo_power) {
+  if (far_talks && doubts_filter()) --doubtful_blocks_;
+  echo_is_audible_ = far_talks && echo_power > kAudibleEcho;
+  const bool removes_echo = echo_is_audible_ && Db(output_power / echo_power) < kRemovedDb;
+  if (!removes_echo || removing_blocks_ == proof_blocks_) return;
+  if (++removing_blocks_ == proof_blocks_) doubtful_blocks_ = 0;
 }
 
 void ResidualEcho::Smooth(const EchoSpectrum& near, const EchoSpectrum& filtered) {

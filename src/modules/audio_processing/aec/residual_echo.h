@@ -13,9 +13,15 @@ class ResidualEcho {
 
   // Once a block: the microphone, the filter's output, and the latter's smoothed power.
   void Update(const EchoSpectrum& near, const EchoSpectrum& filtered,
-              const float filtered_power[kEchoBins]);
+              const float filtered_power[kEchoBins], bool far_talks);
 
-  bool near_talks() const { return blocks_to_talk_ > 0; }
+  // Sound was lost, so the echo may be elsewhere than the filter has it. Until the filter removes
+  // it again, or has had its time to learn, nothing that is left counts as a voice.
+  void DoubtFilter();
+  bool doubts_filter() const { return doubtful_blocks_ > 0; }
+  bool hides_echo() const { return doubts_filter() && echo_is_audible_; }
+
+  bool near_talks() const { return blocks_to_talk_ > 0 && !doubts_filter(); }
   // Lets through what stands out from the rest of the echo.
   void RaiseGains(const float filtered_power[kEchoBins], float gains[kEchoBins]) const;
 
@@ -31,6 +37,7 @@ class ResidualEcho {
   void Smooth(const EchoSpectrum& near, const EchoSpectrum& filtered);
   void FollowLikeness(const float filtered_power[kEchoBins]);
   void FollowLeak(float filtered_power, float echo_power, Band* band) const;
+  void FollowDoubt(bool far_talks, float output_power, float echo_power);
   void Decide(float excess_db);
   // What is sure to be echo, after a change of its path: the filter's output is like its estimate.
   float CoherentPower(int bin) const { return cross_.Power(bin) / echo_power_[bin]; }
@@ -43,6 +50,10 @@ class ResidualEcho {
   EchoSpectrum cross_;           // of output and estimate
   Band bands_[kBands];
   int blocks_to_talk_ = 0;
+  int doubtful_blocks_ = 0;  // left, of those in which the far end talks
+  int proof_blocks_;
+  int removing_blocks_ = 0;  // in which the filter did its work, up to proof_blocks_
+  bool echo_is_audible_ = false;
 
   // The loudness of output and estimate, and how alike their movements are: 0..1.
   float output_mean_ = 0, echo_mean_ = 0;

@@ -45,10 +45,11 @@ class Canceller {
       for (double sample : block.recorded) in += sample * sample;
       const std::vector<int16_t> recorded = block.recorded;
       high.assign(samples, kHighSample);
-      EXPECT_EQ(RtcAec_BufferFarend(aec.get(), block.played.data(), samples), 0);
+      if (!records_first) Play(block);
       EXPECT_EQ(RtcAec_Process(aec.get(), block.recorded.data(), high.data(), block.recorded.data(),
                                high.data(), samples, stated_delay_ms, 0),
                 0);
+      if (records_first) Play(block);
       for (double sample : block.recorded) out += sample * sample;
       voice.insert(voice.end(), block.voice.begin(), block.voice.end());
       heard_sound.insert(heard_sound.end(), block.recorded.begin(), block.recorded.end());
@@ -68,13 +69,24 @@ class Canceller {
     return heard;
   }
 
+  // The microphone loses its sound; the speaker goes on.
+  void LoseRecorded(int blocks) {
+    for (int i = 0; i < blocks; ++i) Play(room.Next());
+  }
+
   static constexpr int16_t kHighSample = 10000;
   std::unique_ptr<Aec, Free> aec;
   EchoRoom room;
   int stated_delay_ms = 60;
-  std::vector<int16_t> high;  // of the last block
+  bool records_first = false;  // in each period of 10 ms
+  std::vector<int16_t> high;   // of the last block
 
  private:
+  void Play(const RoomBlock& block) {
+    const int samples = static_cast<int>(block.played.size());
+    EXPECT_EQ(RtcAec_BufferFarend(aec.get(), block.played.data(), samples), 0);
+  }
+
   int rate_;
 };
 
@@ -211,6 +223,44 @@ TEST(EchoDelayTest, FindsTheEchoThatMovesInMidCall) {
     call.Run(7);
     const Heard after = call.Run(4);
     EXPECT_LT(after.out_db, after.in_db - 25);
+  }
+}
+
+// What a busy machine does to the devices.
+TEST(EchoDelayTest, KeepsTheEchoAwayWhileTheDevicesStumble) {
+  const struct {
+    const char* name;
+    void (*stumble)(Canceller& call);
+    double least_loss_db;  // in each half second afterwards
+  } kCases[] = {
+      {"the microphone comes first now and then",
+       [](Canceller& call) { call.records_first = !call.records_first; }, 33},
+      {"both are late for a moment",
+       [](Canceller& call) {
+         for (int late_ms = 96; late_ms > 0; late_ms -= 8) {
+           call.stated_delay_ms += late_ms;
+           call.Run(0.01);
+           call.stated_delay_ms -= late_ms;
+         }
+       },
+       33},
+      {"70 ms are lost", [](Canceller& call) { call.LoseRecorded(7); }, 15},
+  };
+  for (const auto& c : kCases) {
+    for (int stated_delay_ms : {40, 48}) {
+      SCOPED_TRACE(testing::Message() << c.name << ", " << stated_delay_ms << " ms stated");
+      Canceller call(16000, {.delay_mode = 1, .metrics_mode = true, .delay_logging = true});
+      call.stated_delay_ms = stated_delay_ms;
+      call.room.far_talks = true;
+      call.Run(8);
+      for (int i = 0; i < 3; ++i) {
+        c.stumble(call);
+        for (int half_second = 0; half_second < 4; ++half_second) {
+          const Heard heard = call.Run(0.5);
+          EXPECT_LT(heard.out_db, heard.in_db - c.least_loss_db) << i << ", " << half_second;
+        }
+      }
+    }
   }
 }
 
