@@ -377,7 +377,10 @@ int JitterBufferImpl::GetBufferedSpan(int* span) const {
   const RTPHeader* newest = packet_buffer_.NewestRtpHeader();
   if (newest && !(dtx_mode_ == kDtxMode && pause)) {
     const int32_t ahead = static_cast<int32_t>(newest->timestamp - playout_timestamp_);
-    *span = std::max(ahead, 0);
+    // At the beginning nobody knows yet which packets are left over from an earlier call. What lies
+    // between two such times is no delay.
+    const int32_t stored = packet_buffer_.NumPacketsInBuffer() * decoder_frame_length_;
+    *span = ahead > stored + fs_hz_ / 2 ? 0 : std::max(ahead, 0);
   }
   return 0;
 }

@@ -170,6 +170,29 @@ TEST(JitterBufferTest, ASenderThatStartsAgainIsHeardSoon) {
   }
 }
 
+TEST(JitterBufferTest, PacketsOfAnEarlierCallBeforeTheFirstOnesAreNoDelay) {
+  for (const bool first : {false, true}) {
+    for (const int seconds : {-20, -4, 6, 20, 3600}) {
+      Talker talker(std::vector<int16_t>(16000, 1000));
+      int last_unheard = 0, longest_span = 0;
+      for (int frame = 0; frame < 300; ++frame) {
+        if (frame < 5 && first) talker.Send(frame + 50 * seconds + 2000);
+        talker.Send(frame + 2000);
+        if (frame < 5 && !first) talker.Send(frame + 50 * seconds + 2000);
+        for (int block = 0; block < 2; ++block) {
+          talker.Play();
+          if (talker.output_type != kOutputNormal) last_unheard = frame;
+          int span = 0;
+          talker.buffer->GetBufferedSpan(&span);
+          longest_span = std::max(longest_span, span);
+        }
+      }
+      EXPECT_LE(longest_span, 32 * Talker::kFrame) << seconds << first;
+      EXPECT_LE(last_unheard, 60) << seconds << first;
+    }
+  }
+}
+
 // Left over from an earlier call, or with a damaged timestamp.
 TEST(JitterBufferTest, StrayPacketsAreNeitherHeardNorCountedAsDelay) {
   const std::vector<int16_t> speech = RecordedSpeech("en", 12);
