@@ -286,6 +286,7 @@ int32_t VideoEngineImpl::StopSource() {
   trace_.Info("%s: stopCapture success", kName);
   rtp_rtcp_->SetPacedSending(false);
   sending_module_->ClearStreams();
+  unpacker_->ResetAllBackChannels();  // for pictures that the host may push from now on
   if (source_state_.EndStop() == SourceState::Next::kStartAnew) startCapture(nullptr);
   return 0;
 }

@@ -131,6 +131,20 @@ TEST_P(CodedCall, NoPictureIsShownWhoseReferencesAreMissing) {
   EXPECT_GT(shown - before, pushed / 2);
 }
 
+TEST_P(CodedCall, PushedPicturesGoOnWhenTheSourceStops) {
+  std::atomic<int> shown = 0, broken = 0;
+  VideoLoop loop(Profile(false), {{}, Viewer{&shown, &broken}});
+  ASSERT_EQ(loop.engine->init(), 0);
+  loop.Begin();
+  ASSERT_EQ(loop.engine->startCapture(nullptr), 0);
+  PushFor(&loop, 1);
+  ASSERT_EQ(loop.engine->stopCapture(), 0);
+  const int before = shown;
+  const int pushed = PushFor(&loop, 2);
+  loop.End();
+  EXPECT_GT(shown - before, pushed / 2);
+}
+
 INSTANTIATE_TEST_SUITE_P(Codecs, CodedCall, testing::Values(0, 1),
                          [](const auto& call) { return call.param == 0 ? "VP8" : "H264"; });
 
