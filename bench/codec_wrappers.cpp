@@ -5,7 +5,6 @@
 // longer a picture takes when eight users are decoded at once.
 #include <benchmark/benchmark.h>
 
-#include <algorithm>
 #include <atomic>
 #include <thread>
 #include <vector>

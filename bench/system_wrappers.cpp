@@ -2,6 +2,8 @@
 #include <benchmark/benchmark.h>
 #include <pthread.h>
 
+#include <mutex>
+
 #include "system_wrappers/critical_section_wrapper.h"
 #include "system_wrappers/event_wrapper.h"
 #include "system_wrappers/rw_lock_wrapper.h"

@@ -1,5 +1,4 @@
 // Drawing into windows: how much of a core one stream takes, and what a picture costs its sender.
-#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <memory>

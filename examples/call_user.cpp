@@ -10,6 +10,7 @@
 #include <cstring>
 #include <string_view>
 #include <thread>
+#include <vector>
 
 #include "platform/sim_audio.h"
 

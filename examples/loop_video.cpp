@@ -4,7 +4,6 @@
 //   loop_video [SECONDS] [PROFILE]
 #include <chat_engine/chat_engine.h>
 
-#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <cstdio>
@@ -81,7 +80,8 @@ class LoopHost final : public OrvanRTC::HostVideoTransport,
   bool OnRenderVideoFrame(uint32_t, OrvanRTC::VideoFrameInfo* frame) override {
     Picture seen;
     CopyPicture(*frame, &seen);
-    const Picture drawn = DrawTestPicture(kWidth, kHeight, ReadPictureNumber(seen), kUser);
+    Picture drawn;
+    DrawTestPicture(kWidth, kHeight, ReadPictureNumber(seen), kUser, &drawn);
     std::lock_guard<std::mutex> guard(lock_);
     ++pictures_seen;
     difference += LumaDifference(seen, drawn);
@@ -134,7 +134,9 @@ int main(int argc, char** argv) {
   for (int i = 0; i < pictures; ++i) {
     std::this_thread::sleep_until(host.begin +
                                   std::chrono::microseconds(1000000) * i / kPicturesPerSecond);
-    const std::vector<uint8_t> picture = ToNv21(DrawTestPicture(kWidth, kHeight, i, kUser));
+    Picture drawn;
+    DrawTestPicture(kWidth, kHeight, i, kUser, &drawn);
+    const std::vector<uint8_t> picture = ToNv21(drawn);
     camera.push(camera.context, picture.data(), kWidth, kHeight, 0, MonotonicMs());
     if (i % kCheckUsersEvery == 0) video->checkRemoteUsers();
   }

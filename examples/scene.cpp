@@ -8,8 +8,7 @@
 
 #include <algorithm>
 #include <chrono>
-#include <cmath>
-#include <cstring>
+#include <cstdio>
 #include <span>
 #include <sstream>
 #include <string_view>
@@ -155,7 +154,7 @@ void Resize(const PictureView& from, int width, int height, Picture* to) {
 void Scene::Draw(int64_t number, uint32_t user, Picture* picture) const {
   const int bits = static_cast<int>(number & 0xFFFF);
   if (!film || !film->IsOpen()) {
-    *picture = DrawTestPicture(width, height, bits, user);
+    DrawTestPicture(width, height, bits, user, picture);
     return;
   }
   // The film's place follows from the 16 bits, too, so that receivers find it.

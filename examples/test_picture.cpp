@@ -37,24 +37,26 @@ void DrawPictureNumber(int number, Picture* picture) {
   }
 }
 
-Picture DrawTestPicture(int width, int height, int number, uint32_t user) {
+void DrawTestPicture(int width, int height, int number, uint32_t user, Picture* picture) {
   const auto columns = static_cast<size_t>(width), rows = static_cast<size_t>(height);
   const size_t half = (columns + 1) / 2 * ((rows + 1) / 2);
   const Colour colour = kColours[user % std::size(kColours)];
-  Picture picture{width, height, std::vector<uint8_t>(columns * rows),
-                  std::vector<uint8_t>(half, colour.u), std::vector<uint8_t>(half, colour.v)};
+  picture->width = width;
+  picture->height = height;
+  picture->y.resize(columns * rows);
+  picture->u.assign(half, colour.u);
+  picture->v.assign(half, colour.v);
   const int side = std::max(1, height / 6);
   const int left = number * 4 % std::max(1, width - side);
   // The height tells users apart by brightness alone.
   const int top = (height - side) / 2 + (static_cast<int>(user % 8) - 4) * height / 24;
   for (int y = 0; y < height; ++y) {
-    uint8_t* row = &picture.y[static_cast<size_t>(y) * columns];
+    uint8_t* row = &picture->y[static_cast<size_t>(y) * columns];
     for (int x = 0; x < width; ++x)
       row[x] = static_cast<uint8_t>(60 + 60 * x / width + 50 * y / height);
     if (y >= top && y < top + side) std::fill_n(row + left, std::min(side, width), kWhite);
   }
-  DrawPictureNumber(number, &picture);
-  return picture;
+  DrawPictureNumber(number, picture);
 }
 
 std::vector<uint8_t> ToNv21(const Picture& picture) {

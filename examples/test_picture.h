@@ -18,7 +18,7 @@ struct Picture {
 void DrawPictureNumber(int number, Picture* picture);
 // A gradient in the user's colour, a square that moves, and the number in 16 black and white
 // blocks.
-Picture DrawTestPicture(int width, int height, int number, uint32_t user);
+void DrawTestPicture(int width, int height, int number, uint32_t user, Picture* picture);
 // The form in which a host pushes pictures: Y, then V and U in turn.
 std::vector<uint8_t> ToNv21(const Picture& picture);
 void CopyPicture(const OrvanRTC::VideoFrameInfo& frame, Picture* picture);

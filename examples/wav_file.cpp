@@ -1,6 +1,7 @@
 // Reading and writing of WAV files.
 #include "wav_file.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <fstream>

@@ -1,8 +1,6 @@
 // The functions that libchat_engine.so exports.
 #include <chat_engine/chat_engine.h>
 
-#include <atomic>
-#include <mutex>
 #include <new>
 
 #include "chat_engine/chat_engine_impl.h"

@@ -7,7 +7,6 @@
 // order.
 #include "common_audio/real_dft.h"
 
-#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <numbers>

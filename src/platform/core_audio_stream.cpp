@@ -4,6 +4,7 @@
 #include <chrono>
 #include <deque>
 #include <thread>
+#include <vector>
 
 #include "platform/com_object.h"
 #include "platform/com_pointer.h"

@@ -3,7 +3,6 @@
 #define TESTS_CHAT_ENGINE_NOTING_FACADE_H_
 
 #include <cstdio>
-#include <cstring>
 #include <sstream>
 #include <string>
 #include <vector>

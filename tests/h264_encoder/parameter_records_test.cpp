@@ -8,7 +8,6 @@
 #include <deque>
 #include <functional>
 #include <random>
-#include <string>
 #include <vector>
 
 #include "h264_encoder/control/encoder.h"

@@ -2,8 +2,6 @@
 #ifndef TESTS_KERNELS_H264_BLOCKS_H_
 #define TESTS_KERNELS_H264_BLOCKS_H_
 
-#include <string>
-
 #include "h264_encoder/kernels/block.h"
 #include "tests/kernels/kernel_subject.h"
 

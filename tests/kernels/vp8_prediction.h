@@ -1,5 +1,4 @@
 // Prediction of the VP8 codec, and the way from coefficients to the output.
-#include <string>
 
 #include "tests/kernels/kernel_subject.h"
 #include "vp8/kernels/vp8_kernels.h"

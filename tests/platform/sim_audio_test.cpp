@@ -3,7 +3,8 @@
 
 #include <gtest/gtest.h>
 
-#include <atomic>
+#include <string>
+#include <vector>
 
 #include "platform/com_object.h"
 #include "platform/com_pointer.h"

@@ -1,7 +1,6 @@
 #include "tools/train_silk_tables/probability_training.h"
 
 #include <algorithm>
-#include <cmath>
 #include <limits>
 
 #include "tools/parallel.h"

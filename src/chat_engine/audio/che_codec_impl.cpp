@@ -3,8 +3,6 @@
 
 #include <strings.h>
 
-#include <cstring>
-
 #include "engine_profile/engine_profile.h"
 
 namespace OrvanRTC {

@@ -2,6 +2,7 @@
 // still plays.
 #include <bit>
 #include <cstdio>
+#include <memory>
 
 #include "chat_engine/file/audio_file_writer_base.h"
 #include "system_wrappers/tick_time.h"

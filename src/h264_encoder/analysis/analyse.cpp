@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <iterator>
 
 #include "h264_encoder/analysis/costs.h"
 #include "h264_encoder/analysis/inter_b.h"

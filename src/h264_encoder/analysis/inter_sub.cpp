@@ -1,5 +1,4 @@
 // Motion search in parts of 8x8 blocks.
-#include <algorithm>
 
 #include "h264_encoder/analysis/analyse.h"
 #include "h264_encoder/analysis/partition.h"

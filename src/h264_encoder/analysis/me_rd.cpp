@@ -1,6 +1,5 @@
 // Vectors by measured cost.
 #include <algorithm>
-#include <cstdlib>
 
 #include "h264_encoder/analysis/me.h"
 #include "h264_encoder/analysis/partition.h"

@@ -1,5 +1,4 @@
 // The search over growing hexagons, far from the start where that promises something.
-#include <algorithm>
 #include <cstdlib>
 
 #include "h264_encoder/analysis/me_search.h"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <iterator>
 
 #include "common/numbers.h"
 #include "h264_encoder/analysis/lowres.h"

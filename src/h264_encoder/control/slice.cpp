@@ -2,7 +2,6 @@
 #include "h264_encoder/control/slice.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "h264_encoder/analysis/analyse.h"
 #include "h264_encoder/control/ratecontrol.h"

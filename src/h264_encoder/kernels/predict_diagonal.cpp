@@ -1,6 +1,5 @@
 // Intra prediction of 4x4 and 8x8 luma blocks: nine directions that both sizes share, and the
 // filtered edge of the larger one.
-#include <algorithm>
 #include <cstring>
 
 #include "h264_encoder/kernels/predict.h"

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
 #include "h264_encoder/common/table_layout.h"
 #include "system_wrappers/aligned_malloc.h"

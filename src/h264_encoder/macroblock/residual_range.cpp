@@ -1,7 +1,6 @@
 #include "h264_encoder/macroblock/residual_range.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "h264_encoder/macroblock/coding_steps.h"
 

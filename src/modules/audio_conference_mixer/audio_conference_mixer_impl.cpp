@@ -2,7 +2,6 @@
 #include "modules/audio_conference_mixer/audio_conference_mixer_impl.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "engine_profile/engine_profile.h"
 #include "modules/audio_conference_mixer/frame_mixing.h"

@@ -1,7 +1,6 @@
 #include "modules/audio_processing/music_detection.h"
 
 #include <algorithm>
-#include <cmath>
 #include <numbers>
 
 namespace OrvanRTC {

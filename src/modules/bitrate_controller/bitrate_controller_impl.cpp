@@ -1,6 +1,7 @@
 // The controller: one estimate, fed by reports and shared out among the senders.
 #include <algorithm>
 #include <mutex>
+#include <span>
 #include <vector>
 
 #include "common/wrapping.h"

@@ -2,7 +2,6 @@
 #ifndef MODULES_REMOTE_BITRATE_ESTIMATOR_REMOTE_BITRATE_ESTIMATOR_H_
 #define MODULES_REMOTE_BITRATE_ESTIMATOR_REMOTE_BITRATE_ESTIMATOR_H_
 
-#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <vector>

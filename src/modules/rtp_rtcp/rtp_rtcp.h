@@ -2,7 +2,6 @@
 #ifndef MODULES_RTP_RTCP_RTP_RTCP_H_
 #define MODULES_RTP_RTCP_RTP_RTCP_H_
 
-#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <span>

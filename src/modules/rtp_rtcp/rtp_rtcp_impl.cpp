@@ -1,6 +1,7 @@
 #include "modules/rtp_rtcp/rtp_rtcp_impl.h"
 
 #include <algorithm>
+#include <set>
 
 #include "modules/remote_bitrate_estimator/remote_bitrate_estimator.h"
 #include "modules/rtp_rtcp/rtcp/tmmbr.h"

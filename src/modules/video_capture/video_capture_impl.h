@@ -5,7 +5,6 @@
 #include <array>
 #include <atomic>
 #include <mutex>
-#include <string>
 
 #include "common_video/i420_video_frame.h"
 #include "common_video/video_decimator.h"

@@ -1,4 +1,5 @@
 // Decodes the first sound stream of a file into 16-bit PCM.
+#include <cstdio>
 #include <cstring>
 #include <utility>
 #include <vector>

@@ -1,4 +1,5 @@
 // The simulated display adapter behind the Direct3D calls, and the hands on it.
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <cstring>

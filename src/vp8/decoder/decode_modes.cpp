@@ -1,6 +1,5 @@
 // Reads how each macroblock of a frame is predicted.
 #include <algorithm>
-#include <cstring>
 
 #include "vp8/common/vp8_near_vectors.h"
 #include "vp8/decoder/vp8_decoder.h"

@@ -1,6 +1,5 @@
 #include "vp8/decoder/vp8_dx.h"
 
-#include <algorithm>
 #include <new>
 
 #include "vp8/decoder/vp8_decoder.h"

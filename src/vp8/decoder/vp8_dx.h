@@ -2,7 +2,6 @@
 #ifndef VP8_DECODER_VP8_DX_H_
 #define VP8_DECODER_VP8_DX_H_
 
-#include <cstddef>
 #include <cstdint>
 
 #include "vp8/common/vid_codec.h"

@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <barrier>
+#include <chrono>
 #include <future>
+#include <thread>
 
 namespace OrvanRTC {
 namespace {

@@ -1,8 +1,6 @@
 // A pushed picture's way to the host's transport, and what goes with its packets.
 #include <gtest/gtest.h>
 
-#include <algorithm>
-
 #include "chat_engine/video/engine/video_engine_impl.h"
 #include "common_video/video_stats.h"
 #include "video_loop.h"

@@ -2,6 +2,7 @@
 // kind of them a clean stream has to show its pictures again.
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <functional>
 
 #include "common/byte_order.h"

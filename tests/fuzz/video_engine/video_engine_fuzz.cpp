@@ -2,6 +2,12 @@
 // changed bytes. A good stream afterwards has to show its pictures again.
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
 #include "../../chat_engine/video/video_loop.h"
 #include "../fuzz_setting.h"
 #include "../hostile_video.h"

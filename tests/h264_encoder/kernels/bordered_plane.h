@@ -2,7 +2,6 @@
 #ifndef TESTS_H264_ENCODER_KERNELS_BORDERED_PLANE_H_
 #define TESTS_H264_ENCODER_KERNELS_BORDERED_PLANE_H_
 
-#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <random>

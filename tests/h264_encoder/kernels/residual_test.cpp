@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 #include <random>
+#include <vector>
 
 #include "h264_encoder/kernels/dct.h"
 #include "h264_encoder/kernels/quant.h"

@@ -1,7 +1,6 @@
 // Counted bits are those that will be written, and levels are chosen by them.
 #include <gtest/gtest.h>
 
-#include <cmath>
 #include <cstdlib>
 #include <cstring>
 #include <random>

@@ -1,12 +1,12 @@
 // What the sending side hands to the host, shown with encoders whose answers are given.
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <deque>
 #include <future>
 #include <memory>
 #include <sstream>
 #include <string>
-#include <vector>
 
 #include "common_audio/audio_frame.h"
 #include "modules/audio_coding/audio_coding_module_impl.h"

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <future>
 #include <numeric>
+#include <string>
 #include <thread>
 #include <vector>
 

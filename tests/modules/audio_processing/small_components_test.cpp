@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include <complex>
-#include <set>
 
 #include "frames.h"
 #include "modules/audio_processing/audio_buffer.h"

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <thread>
+#include <vector>
 
 #include "modules/bitrate_controller/bitrate_controller.h"
 #include "system_wrappers/clock.h"

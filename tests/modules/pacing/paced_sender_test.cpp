@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <optional>
+#include <string>
 
 #include "modules/pacing/paced_sender.h"
 #include "system_wrappers/tick_time.h"

@@ -1,6 +1,8 @@
 // A module set up for audio: frames, redundancy and telephone events.
 #include <gtest/gtest.h>
 
+#include <string>
+
 #include "modules/rtp_rtcp/audio/dtmf_queue.h"
 #include "modules/rtp_rtcp/rtp_rtcp.h"
 #include "system_wrappers/clock.h"

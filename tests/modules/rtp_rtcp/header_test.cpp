@@ -1,6 +1,8 @@
 // RTP headers and their extensions.
 #include <gtest/gtest.h>
 
+#include <vector>
+
 #include "modules/rtp_rtcp/rtp_header_parser.h"
 #include "modules/rtp_rtcp/rtp_utility.h"
 

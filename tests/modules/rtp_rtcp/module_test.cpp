@@ -1,6 +1,9 @@
 // The module's interface: results, refusals, and what its parts hear of each other.
 #include <gtest/gtest.h>
 
+#include <functional>
+#include <string>
+
 #include "modules/bitrate_controller/bitrate_controller.h"
 #include "modules/rtp_rtcp/rtp_rtcp.h"
 #include "system_wrappers/clock.h"

@@ -2,7 +2,6 @@
 #ifndef TESTS_MODULES_RTP_RTCP_NOTING_TRANSPORT_H_
 #define TESTS_MODULES_RTP_RTCP_NOTING_TRANSPORT_H_
 
-#include <functional>
 #include <vector>
 
 #include "modules/rtp_rtcp/transport.h"

@@ -5,7 +5,6 @@
 #include <functional>
 #include <memory>
 #include <span>
-#include <vector>
 
 #include "modules/rtp_rtcp/fec_receiver.h"
 #include "modules/rtp_rtcp/receive_statistics.h"

@@ -1,6 +1,9 @@
 // What the receive side tells its owner, and the statistics that it keeps.
 #include <gtest/gtest.h>
 
+#include <string>
+#include <vector>
+
 #include "modules/rtp_rtcp/receive_statistics.h"
 #include "modules/rtp_rtcp/rtp_payload_registry.h"
 #include "modules/rtp_rtcp/rtp_receiver.h"

@@ -1,6 +1,8 @@
 // Video as standard RTP: payloads, headers, what is stored, sent again, paced and padded.
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "modules/rtp_rtcp/rtp_rtcp.h"
 #include "modules/rtp_rtcp/rtp_utility.h"
 #include "modules/rtp_rtcp/sending/bitrate.h"

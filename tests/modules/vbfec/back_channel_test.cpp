@@ -4,7 +4,9 @@
 #include <atomic>
 #include <deque>
 #include <random>
+#include <string>
 #include <thread>
+#include <vector>
 
 #include "modules/vbfec/back_channel/bc_manager.h"
 #include "modules/vbfec/back_channel/message_outlet.h"

@@ -7,6 +7,7 @@
 #include <map>
 #include <numeric>
 #include <random>
+#include <string>
 
 #include "common/byte_order.h"
 #include "tests/modules/vbfec/receiving_end.h"

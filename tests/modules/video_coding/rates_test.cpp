@@ -1,6 +1,8 @@
 // Frame dropper, protection, choice of quality, and media optimisation, which joins them.
 #include <gtest/gtest.h>
 
+#include <vector>
+
 #include "modules/video_coding/main/rates/frame_dropper.h"
 #include "modules/video_coding/main/rates/loss_protection.h"
 #include "modules/video_coding/main/rates/media_optimization.h"

@@ -2,7 +2,6 @@
 #ifndef TESTS_MODULES_VIDEO_CODING_SCRIPTED_ENCODER_H_
 #define TESTS_MODULES_VIDEO_CODING_SCRIPTED_ENCODER_H_
 
-#include <atomic>
 #include <functional>
 #include <memory>
 #include <mutex>

@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include <memory>
-#include <vector>
 
 #include "modules/video_processing/video_processing.h"
 #include "pictures.h"

@@ -4,7 +4,6 @@
 
 #include <atomic>
 #include <memory>
-#include <vector>
 
 #include "modules/video_render/video_render_callback.h"
 #include "modules/video_render/video_render_frames.h"

@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include <cstdint>
-#include <vector>
 
 #include "tools/vp8_judge/session.h"
 #include "vp8/encoder/control/frame_driver.h"

@@ -1,4 +1,6 @@
 // One picture's way out: to the encoder, and as packets from it to the host.
+#include <optional>
+
 #include "chat_engine/video/engine/video_engine_impl.h"
 #include "common_video/video_stats.h"
 #include "engine_profile/engine_profile.h"

@@ -1,4 +1,5 @@
 // The host's smaller wishes: transport, codecs to choose from, switches and rotation.
+#include <algorithm>
 #include <cstdio>
 
 #include "chat_engine/video/engine/video_engine_impl.h"

@@ -1,4 +1,5 @@
 // What the host is told at intervals: records of what was sent and received, and the status texts.
+#include <algorithm>
 #include <array>
 #include <cstdio>
 #include <string>

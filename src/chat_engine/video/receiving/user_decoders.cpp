@@ -1,6 +1,5 @@
 #include "chat_engine/video/receiving/user_decoders.h"
 
-#include <algorithm>
 #include <utility>
 #include <vector>
 

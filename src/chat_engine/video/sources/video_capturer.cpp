@@ -1,7 +1,6 @@
 #include "chat_engine/video/sources/video_capturer.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "chat_engine/video/host/video_registrations.h"
 #include "common_video/video_stats.h"

@@ -9,7 +9,6 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
-#include <span>
 
 #include "chat_engine/video/engine/frame_provider.h"
 #include "chat_engine/video/sources/capture_device.h"

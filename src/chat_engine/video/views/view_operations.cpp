@@ -1,4 +1,6 @@
 // Pictures in the host's windows: streams are started, stopped and swapped as windows are bound.
+#include <optional>
+
 #include "chat_engine/video/engine/video_engine_impl.h"
 #include "engine_profile/engine_profile.h"
 

@@ -1,6 +1,5 @@
 // The way of a received payload into the packet buffer. The order of the steps matters: statistics,
 // duplicates and new streams depend on it.
-#include <utility>
 
 #include "common/wrapping.h"
 #include "modules/audio_coding/jitter_buffer/jitter_buffer_impl.h"

@@ -3,7 +3,6 @@
 #ifndef MODULES_AUDIO_CODING_SEND_CODEC_DATABASE_H_
 #define MODULES_AUDIO_CODING_SEND_CODEC_DATABASE_H_
 
-#include <cstdint>
 #include <memory>
 
 #include "modules/common_records.h"

@@ -3,7 +3,6 @@
 #define MODULES_AUDIO_DEVICE_WIN_AUDIO_DEVICE_NOTIFICATION_WIN_H_
 
 #include <atomic>
-#include <cstdint>
 
 #include "platform/core_audio.h"
 #include "system_wrappers/tracer.h"

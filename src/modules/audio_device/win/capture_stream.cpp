@@ -1,6 +1,8 @@
 #include "modules/audio_device/win/capture_stream.h"
 
 #include <algorithm>
+#include <array>
+#include <memory>
 #include <utility>
 
 #include "modules/audio_device/win/sound_thread.h"

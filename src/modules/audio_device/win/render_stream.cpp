@@ -1,6 +1,8 @@
 #include "modules/audio_device/win/render_stream.h"
 
+#include <array>
 #include <cmath>
+#include <memory>
 #include <utility>
 
 #include "modules/audio_device/win/sound_thread.h"

@@ -3,8 +3,6 @@
 #ifndef MODULES_AUDIO_DEVICE_WIN_SOUND_THREAD_H_
 #define MODULES_AUDIO_DEVICE_WIN_SOUND_THREAD_H_
 
-#include <cstdint>
-
 #include "platform/com.h"
 #include "platform/system_state.h"
 #include "system_wrappers/tracer.h"

@@ -1,5 +1,4 @@
 // The component: one canceller for each pair of a captured and a played channel.
-#include <algorithm>
 #include <atomic>
 
 #include "modules/audio_processing/aec/echo_cancellation.h"

@@ -6,8 +6,6 @@
 #ifndef MODULES_AUDIO_PROCESSING_AECM_AECM_DETECTOR_H_
 #define MODULES_AUDIO_PROCESSING_AECM_AECM_DETECTOR_H_
 
-#include <cstdint>
-
 #include "modules/audio_processing/aecm/aecm_echo_path.h"
 #include "modules/audio_processing/aecm/fixed_spectrum.h"
 

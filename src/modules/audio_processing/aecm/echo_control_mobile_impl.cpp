@@ -2,6 +2,7 @@
 #include <array>
 #include <atomic>
 #include <cstring>
+#include <memory>
 #include <optional>
 
 #include "modules/audio_processing/aecm/echo_control_mobile.h"

@@ -1,7 +1,5 @@
 #include "modules/audio_processing/aecm/fixed_spectrum.h"
 
-#include <cstdlib>
-
 #include "common/numbers.h"
 
 namespace OrvanRTC {

@@ -1,6 +1,5 @@
 #include "modules/audio_processing/bss/direction_finder.h"
 
-#include <algorithm>
 #include <cmath>
 #include <numbers>
 

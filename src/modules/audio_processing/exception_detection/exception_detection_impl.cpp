@@ -1,6 +1,7 @@
 // The component: one detector for each pair of a captured and a played channel. What is asked and
 // set concerns the first of them.
 #include <atomic>
+#include <memory>
 
 #include "modules/audio_processing/audio_buffer.h"
 #include "modules/audio_processing/exception_detection/exception_detection.h"

@@ -1,6 +1,7 @@
 #include "modules/audio_processing/ns/noise_tracker.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstdlib>
 
 namespace OrvanRTC {

@@ -2,7 +2,6 @@
 #ifndef MODULES_AUDIO_PROCESSING_NS_SPECTRUM_H_
 #define MODULES_AUDIO_PROCESSING_NS_SPECTRUM_H_
 
-#include <bit>
 #include <cstdint>
 
 namespace OrvanRTC {

@@ -1,8 +1,6 @@
 #include "modules/audio_processing/utility/delay_estimator_wrapper.h"
 
 #include <algorithm>
-#include <cstdlib>
-#include <memory>
 #include <new>
 
 #include "modules/audio_processing/utility/delay_estimator.h"

@@ -1,6 +1,7 @@
 #include "modules/rtp_rtcp/rtcp/tmmbr.h"
 
 #include <algorithm>
+#include <vector>
 
 namespace OrvanRTC {
 namespace {

@@ -1,7 +1,6 @@
 #include "modules/vbfec/decisions/send_decisions.h"
 
 #include <algorithm>
-#include <iterator>
 #include <utility>
 
 #include "common/numbers.h"

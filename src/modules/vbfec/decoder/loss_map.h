@@ -3,7 +3,6 @@
 #define MODULES_VBFEC_DECODER_LOSS_MAP_H_
 
 #include <array>
-#include <cstddef>
 #include <cstdint>
 
 namespace OrvanRTC {

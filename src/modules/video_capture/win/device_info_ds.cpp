@@ -7,6 +7,8 @@
 #include <cstring>
 #include <initializer_list>
 #include <memory>
+#include <optional>
+#include <vector>
 
 #include "common_video/pixel_formats.h"
 #include "modules/video_capture/win/pins.h"

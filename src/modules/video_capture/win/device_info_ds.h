@@ -3,7 +3,6 @@
 #define MODULES_VIDEO_CAPTURE_WIN_DEVICE_INFO_DS_H_
 
 #include <functional>
-#include <optional>
 #include <string>
 
 #include "modules/video_capture/device_info_impl.h"

@@ -9,7 +9,6 @@
 #include <system_error>
 #include <thread>
 #include <type_traits>
-#include <utility>
 #include <vector>
 
 #include "vp8/encoder/control/frame_driver.h"

@@ -1,7 +1,5 @@
 #include "vp8/encoder/search/rd_costs.h"
 
-#include <cstddef>
-#include <cstring>
 #include <numeric>
 
 #include "vp8/common/vp8_prediction.h"

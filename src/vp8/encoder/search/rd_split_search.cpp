@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
-#include <limits>
 
 #include "vp8/common/vp8_near_vectors.h"
 #include "vp8/common/vp8_prediction.h"

@@ -1,6 +1,5 @@
 // The fast mode decision: predictions are compared with the source, nothing is coded.
 #include <algorithm>
-#include <cstddef>
 #include <cstdlib>
 #include <limits>
 

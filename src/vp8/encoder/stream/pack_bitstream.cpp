@@ -1,7 +1,6 @@
 #include "vp8/encoder/stream/pack_bitstream.h"
 
 #include <cstdlib>
-#include <cstring>
 #include <initializer_list>
 
 #include "vp8/encoder/stream/frame_probabilities.h"

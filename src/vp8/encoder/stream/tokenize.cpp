@@ -1,7 +1,6 @@
 #include "vp8/encoder/stream/tokenize.h"
 
 #include <cstdlib>
-#include <cstring>
 #include <initializer_list>
 
 #include "vp8/encoder/stream/tree_coding.h"

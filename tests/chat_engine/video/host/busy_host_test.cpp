@@ -8,7 +8,6 @@
 #include <chrono>
 #include <fstream>
 #include <random>
-#include <string>
 #include <thread>
 
 #include "platform/sim_desktop.h"

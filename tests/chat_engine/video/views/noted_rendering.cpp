@@ -3,7 +3,6 @@
 #include <atomic>
 #include <map>
 #include <mutex>
-#include <utility>
 
 namespace OrvanRTC {
 namespace {

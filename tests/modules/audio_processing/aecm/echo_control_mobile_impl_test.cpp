@@ -3,6 +3,9 @@
 #include <array>
 #include <filesystem>
 #include <fstream>
+#include <memory>
+#include <string>
+#include <vector>
 
 #include "../echo_component_test.h"
 

@@ -3,7 +3,6 @@
 
 #include <cmath>
 #include <memory>
-#include <vector>
 
 #include "common_audio/audio_frame.h"
 #include "modules/audio_processing/audio_buffer.h"

@@ -1,7 +1,6 @@
 #include "modules/video_coding/codecs/vp8/temporal_layers.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "modules/video_coding/video_codec_interface.h"
 #include "vp8/encoder/vp8_cx.h"

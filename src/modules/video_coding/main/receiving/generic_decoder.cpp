@@ -1,5 +1,6 @@
 #include "modules/video_coding/main/receiving/generic_decoder.h"
 
+#include <optional>
 #include <utility>
 
 #include "modules/video_coding/main/timing/timing.h"

@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <mutex>
 #include <optional>
-#include <vector>
 
 #include "modules/video_coding/main/jitter_buffer/jitter_buffer.h"
 #include "modules/video_coding/main/timing/timing.h"

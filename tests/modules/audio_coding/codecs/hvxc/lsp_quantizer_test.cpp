@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <cmath>
 #include <iterator>
 
 #include "modules/audio_coding/codecs/hvxc/lpc_analysis.h"

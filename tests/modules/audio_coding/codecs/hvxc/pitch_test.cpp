@@ -1,7 +1,6 @@
 // The talker's pitch and the magnitudes of its harmonics.
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <cmath>
 #include <memory>
 #include <numbers>

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
-#include <vector>
 
 #include "modules/audio_coding/codecs/silk/decoder.h"
 

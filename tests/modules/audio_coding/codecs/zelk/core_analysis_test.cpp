@@ -1,7 +1,6 @@
 // The integer analysis against the same formulas in floating point, and at other levels.
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <cmath>
 #include <memory>
 #include <vector>

@@ -3,7 +3,6 @@
 
 #include <gtest/gtest.h>
 
-#include <string>
 #include <vector>
 
 #include "tests/modules/video_coding/codecs/avcodec/handmade_units.h"

@@ -1,7 +1,5 @@
 #include "modules/video_coding/codecs/vp8/decoder/vp8_decoder_impl.h"
 
-#include <utility>
-
 #include "modules/video_coding/codecs/copy_picture.h"
 #include "system_wrappers/tick_time.h"
 #include "system_wrappers/tracer.h"
