@@ -20,6 +20,8 @@ constexpr int32_t kLowLoadKbps = 80;
 constexpr int64_t kLowLoadMs = 500;
 constexpr int32_t kBeginAnew = 1;  // for SetEncoderMode
 
+constexpr char kSetCodec[] = "orvan::media::VideoEngine::setCodec";
+
 // What decoders are made for.
 bool CanBeSent(int32_t width, int32_t height) {
   return std::min(width, height) > 0 && std::max(width, height) <= kMaxSide &&
@@ -29,17 +31,17 @@ bool CanBeSent(int32_t width, int32_t height) {
 }  // namespace
 
 int32_t VideoEngineImpl::setCodec(int32_t index, int32_t width, int32_t height) {
-  constexpr char kName[] = "orvan::media::VideoEngine::setCodec";
-  trace_.Info("%s: index=%d width=%d height=%d framerate=%d", kName, index, width, height,
+  trace_.Info("%s: index=%d width=%d height=%d framerate=%d", kSetCodec, index, width, height,
               capture_frame_rate_.load());
   if (!CheckInit("setCodec")) return -1;
   VideoCodec codec;
   if (VideoCodingModule::GetCodec(index, &codec) != 0) {
-    trace_.ApiCall("%s: Could not get codec for index: %u", kName, static_cast<uint32_t>(index));
+    trace_.ApiCall("%s: Could not get codec for index: %u", kSetCodec,
+                   static_cast<uint32_t>(index));
     return -1;
   }
   if (!CanBeSent(width, height)) {
-    trace_.Error("%s: no picture can be sent with %d x %d", kName, width, height);
+    trace_.Error("%s: no picture can be sent with %d x %d", kSetCodec, width, height);
     return -1;
   }
   if (codec.type == kVideoCodecH264) {  // has no odd sizes; the picture is scaled to the next one
@@ -56,38 +58,18 @@ int32_t VideoEngineImpl::setCodec(int32_t index, int32_t width, int32_t height) 
     // VP8 may have been given smaller pictures than it began with.
     return codec.type == kVideoCodecVP8 ? SetPictureSize(width, height) : 0;
   }
-  if (width < height) trace_.Warning("%s: width %d < height %d", kName, width, height);
+  if (width < height) trace_.Warning("%s: width %d < height %d", kSetCodec, width, height);
   codec.width = static_cast<uint16_t>(width);
   codec.height = static_cast<uint16_t>(height);
   codec.max_frame_rate = static_cast<uint8_t>(frame_rate);
   if (max_bitrate_ > 999) codec.max_bitrate = static_cast<uint32_t>(max_bitrate_ / 1000);
-  // The encoder may have asked for smaller pictures than it began with.
-  const uint32_t sent_width = processing_->DecimatedWidth();
-  const uint32_t sent_height = processing_->DecimatedHeight();
-  if (processing_->SetTargetResolution(codec.width, codec.height, codec.max_frame_rate) != 0) {
-    trace_.Error("%s : Could not set VPM target dimensions", kName);
-    return -1;
-  }
-  if (sending_module_->RegisterSendCodec(&codec, cores_, packer_->MaxPayloadLength()) != 0) {
-    trace_.Error("%s: VCM Could not register send codec %d, %s", kName, index, codec.payload_name);
-    if (!has_codec) return -1;
-    // What was sent before goes on. Its encoder is gone if the new one was the one to refuse.
-    const bool goes_on = sending_module_->SendCodec(&codec) == 0;
-    processing_->SetTargetResolution(goes_on ? sent_width : current.width,
-                                     goes_on ? sent_height : current.height,
-                                     static_cast<uint32_t>(frame_rate));
-    if (!goes_on) {
-      sending_module_->RegisterSendCodec(&current, cores_, packer_->MaxPayloadLength());
-      unpacker_->ResetAllBackChannels();  // frames are counted anew
-    }
-    return -1;
-  }
+  if (!ReplaceCodec(index, codec, has_codec ? &current : nullptr)) return -1;
   codec_index_ = index;
   if (sending_module_->SendCodec(&current) == 0) hardware_encoder_ = current.hardware;
   sending_module_->RegisterCodecObserver(this);
   SetCapturerSize(width, height);
   if (packer_->RegisterSendPayload(codec, new_type) != 0) {
-    trace_.Error("%s: VideoPacker could not register send codec %d, %s", kName, index,
+    trace_.Error("%s: VideoPacker could not register send codec %d, %s", kSetCodec, index,
                  codec.payload_name);
     return -1;
   }
@@ -95,17 +77,43 @@ int32_t VideoEngineImpl::setCodec(int32_t index, int32_t width, int32_t height) 
   unpacker_->ResetAllBackChannels();
   target_width_ = width;
   target_height_ = height;
-  trace_.ApiCall("%s : %d :%s", kName, index, codec.payload_name);
+  trace_.ApiCall("%s : %d :%s", kSetCodec, index, codec.payload_name);
   return 0;
 }
 
+bool VideoEngineImpl::ReplaceCodec(int32_t index, const VideoCodec& codec,
+                                   const VideoCodec* current) {
+  // The encoder may have asked for smaller pictures than it began with.
+  const uint32_t sent_width = processing_->DecimatedWidth();
+  const uint32_t sent_height = processing_->DecimatedHeight();
+  if (processing_->SetTargetResolution(codec.width, codec.height, codec.max_frame_rate) != 0) {
+    trace_.Error("%s : Could not set VPM target dimensions", kSetCodec);
+    return false;
+  }
+  if (sending_module_->RegisterSendCodec(&codec, cores_, packer_->MaxPayloadLength()) == 0) {
+    return true;
+  }
+  trace_.Error("%s: VCM Could not register send codec %d, %s", kSetCodec, index,
+               codec.payload_name);
+  if (!current) return false;
+  // Its encoder is gone if the new one was the one to refuse.
+  VideoCodec running;
+  const bool goes_on = sending_module_->SendCodec(&running) == 0;
+  processing_->SetTargetResolution(goes_on ? sent_width : current->width,
+                                   goes_on ? sent_height : current->height, codec.max_frame_rate);
+  if (!goes_on) {
+    sending_module_->RegisterSendCodec(current, cores_, packer_->MaxPayloadLength());
+    unpacker_->ResetAllBackChannels();  // frames are counted anew
+  }
+  return false;
+}
+
 int32_t VideoEngineImpl::setCodec(int32_t index) {
-  constexpr char kName[] = "orvan::media::VideoEngine::setCodec";
-  trace_.Info("%s: switch codec to index %d", kName, index);
+  trace_.Info("%s: switch codec to index %d", kSetCodec, index);
   const bool custom = index >= kFirstCustomIndex;
   const int32_t codec = custom ? index - kFirstCustomIndex : index;
   if (codec != 0 && codec != 1) {
-    trace_.Error("%s: switch codec to invalid index %d", kName, index);
+    trace_.Error("%s: switch codec to invalid index %d", kSetCodec, index);
     return -1;
   }
   if (!CheckInit("setCodec")) return -1;

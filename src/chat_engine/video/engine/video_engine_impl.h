@@ -188,6 +188,8 @@ class VideoEngineImpl final : public VideoEngineControl,
   bool RegisterFirstCodec();
   void PrepareRtpForMode();
   int32_t SwitchCodecMode(bool custom, int32_t index);
+  // False: refused, and what was sent before goes on. `current` is null when nothing was.
+  bool ReplaceCodec(int32_t index, const VideoCodec& codec, const VideoCodec* current);
   int32_t SetPictureSize(int32_t width, int32_t height);
   bool AskFrameObserver(I420VideoFrame& frame);
   int32_t SendOrientation() const;  // in quarter turns
