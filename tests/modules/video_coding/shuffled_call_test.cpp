@@ -14,6 +14,7 @@
 #include <map>
 #include <optional>
 #include <random>
+#include <string>
 #include <thread>
 
 #include "common/byte_order.h"
@@ -58,7 +59,7 @@ uint8_t ReadNumber(const VideoFrameInfo& frame) {
 class User final : public HostVideoTransport, public HostEventHandler, public VideoFrameObserver {
  public:
   User(const CallSettings& settings, uint32_t uid, int socket)
-      : settings_(settings), uid_(uid), socket_(socket) {}
+      : settings_(settings), uid_(uid), network_(socket) {}
 
   // Answers the numbers of the pictures that were seen.
   std::vector<uint8_t> TakePart(bool films) {
@@ -76,17 +77,15 @@ class User final : public HostVideoTransport, public HostEventHandler, public Vi
       if (films) Film(camera);
     });
     NetworkPacket packet;
-    while (!stop_) {
-      if (!network_.Receive(&packet, 20)) {
-        char byte;  // nothing came, or there is no network any more
-        stop_ = recv(socket_, &byte, 1, MSG_PEEK | MSG_DONTWAIT) == 0;
-      } else if (packet.kind == PacketKind::kMessage) {
+    while (network_.Receive(&packet)) {
+      if (packet.kind == PacketKind::kMessage) {
         video_->receiveNetMessage(packet.from, packet.data, packet.length);
       } else {
         packet.video.data = packet.data;
         video_->receiveNetPacket(packet.from, &packet.video);
       }
     }
+    stop_ = true;  // there is no network any more
     filming.join();
     registerVideoSource(nullptr);
     registerVideoFrameObserver(nullptr);
@@ -134,8 +133,7 @@ class User final : public HostVideoTransport, public HostEventHandler, public Vi
 
   const CallSettings settings_;
   const uint32_t uid_;
-  const int socket_;
-  const NetworkSocket network_{socket_};
+  const NetworkSocket network_;
   VideoEngine* video_ = nullptr;
   std::atomic<bool> stop_ = false;
   std::vector<uint8_t> seen_;
