@@ -48,7 +48,7 @@ void ResidualEcho::Update(const EchoSpectrum& near, const EchoSpectrum& filtered
                           const float filtered_power[kEchoBins], bool far_talks) {
   Smooth(near, filtered);
   FollowLikeness(filtered_power);
-  float excess_db = 0, all_output = 1, all_echo = 1;
+  float excess_db = 0, weights = 0, all_output = 1, all_echo = 1;
   for (int b = 0; b < kBands; ++b) {
     float output = 1, echo = 1, coherent = 0;
     for (int i = kBandBins * b + 1; i <= kBandBins * (b + 1); ++i) {
@@ -62,10 +62,13 @@ void ResidualEcho::Update(const EchoSpectrum& near, const EchoSpectrum& filtered
     all_echo += echo;
     const float expected =
         bands_[b].leak * echo + kCertainEcho * coherent + kNoise * bands_[b].quiet;
-    excess_db += std::clamp(Db(output / expected), -10.f, 20.f) / static_cast<float>(voice_bands_);
+    // Where the filter leaves much of the echo, a voice hardly stands out.
+    const float weight = std::max(-bands_[b].leak_db, 1.f);
+    excess_db += weight * std::clamp(Db(output / expected), -10.f, 20.f);
+    weights += weight;
   }
   FollowDoubt(far_talks, all_output, all_echo);
-  Decide(excess_db);
+  Decide(excess_db / weights);
 }
 
 // An echo that the filter does not hold cannot be lost: there may be none.

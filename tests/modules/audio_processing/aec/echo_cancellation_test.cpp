@@ -157,6 +157,18 @@ TEST_P(EchoCancellationTest, RemovesTheEchoAndTellsWhoTalks) {
 
 INSTANTIATE_TEST_SUITE_P(Rates, EchoCancellationTest, testing::Values(8000, 16000, 32000));
 
+// Two devices have two clocks, so the filter is always a little late.
+TEST(EchoClockTest, LetsAVoiceThroughWhileTheEchoDrifts) {
+  Canceller call(16000);
+  call.room.clock_ppm = 100;
+  call.room.far_talks = true;
+  call.Run(8);
+  const Heard far_only = call.Run(4);
+  EXPECT_LT(far_only.out_db, far_only.in_db - 35);
+  call.room.near_talks = true;
+  EXPECT_LT(call.Run(12).lost_voice, 0.33);
+}
+
 TEST(EchoMetricsTest, KnowsAValueThatDoesNotRise) {
   EchoStats steady, falling;
   for (float value : {9.f, 7.f, 5.f}) {

@@ -26,7 +26,8 @@ class EchoRoom {
   int delay_ms = 60;
   double gain = 0.5;
   bool far_talks = false, near_talks = false;
-  double noise = 5;  // standard deviation
+  double noise = 5;      // standard deviation
+  double clock_ppm = 0;  // by which the microphone's clock is slower than the speaker's
 
   RoomBlock Next() {
     const int samples = rate_ / 100;
@@ -58,8 +59,11 @@ class EchoRoom {
     return half;
   }
   double Heard(int ago_ms) const {
-    const size_t ago = static_cast<size_t>(ago_ms * rate_ / 1000);
-    return ago < played_.size() ? played_[played_.size() - 1 - ago] : 0;
+    const double ago = ago_ms * rate_ / 1000 + static_cast<double>(position_) * clock_ppm * 1e-6;
+    const size_t whole = static_cast<size_t>(ago);
+    if (whole + 1 >= played_.size()) return 0;
+    const auto newer = played_.end() - 1 - static_cast<ptrdiff_t>(whole);
+    return newer[0] + (ago - static_cast<double>(whole)) * (newer[-1] - newer[0]);
   }
 
   const int rate_;
