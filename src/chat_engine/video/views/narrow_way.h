@@ -23,7 +23,8 @@ class NarrowWay {
     int32_t lost_percent = 0;          // of the packets, for good
     int32_t missing_percent = 0;       // also those that parity replaces; known at once
     std::optional<int64_t> queued_ms;  // how long everything waits on the way; none: no picture
-    int32_t received_kbps = 0;         // of all pictures together
+    int32_t senders = 1;               // also those whose other stream comes
+    int32_t received_kbps = 0;         // of all their pictures
   };
   // Twice a second.
   void Update(const Streams& streams, int64_t now_ms) {
@@ -69,22 +70,23 @@ class NarrowWay {
   static constexpr int64_t kLongestRestMs = 480000;
 
   static constexpr int32_t kFrameRates[] = {0, 1, 2, 3, 4};
-  static constexpr int32_t kAllPictures = 6;
-  static constexpr int32_t kKbpsOfPicture = 10;     // each second, with its headers
-  static constexpr int32_t kMissingVoiceKbps = 12;  // of each user, while the way is full
+  static constexpr int32_t kAllPictures = 5;        // nearly
+  static constexpr int32_t kKbpsOfPicture = 12;     // each second, with its headers
+  static constexpr int32_t kMissingVoiceKbps = 16;  // of each user, while the way is full
   static constexpr int64_t kQueueLastsMs = 1500;
-  static constexpr int32_t kNewLossPercent = 4;  // the figure sinks slowly
+  static constexpr int32_t kNewLossPercent = 4;
+  static constexpr int32_t kLittleLoss = 5;  // percent
   static constexpr int64_t kStepWorksMs = 2500;
   static constexpr int64_t kFirstCalmMs = 10000;
 
   // What comes through a full way is its width.
   void BeginSmallStreams(const Streams& streams, int64_t now_ms) {
-    const int32_t kbps = streams.received_kbps / streams.count - kMissingVoiceKbps;
+    const int32_t kbps = streams.received_kbps / streams.senders - kMissingVoiceKbps;
     const int32_t pictures = kbps / kKbpsOfPicture;
     step_ = 0;
     while (step_ + 1 < std::size(kFrameRates) && kFrameRates[step_ + 1] <= pictures) ++step_;
     if (pictures >= kAllPictures) step_ = std::size(kFrameRates);
-    step_ms_ = calm_since_ms_ = drained_ms_ = now_ms;
+    step_ms_ = calm_since_ms_ = drained_ms_ = sinking_ms_ = now_ms;
     calm_ms_ = kFirstCalmMs;
     lost_percent_ = streams.lost_percent;
   }
@@ -92,8 +94,16 @@ class NarrowWay {
   void WatchSmallStreams(const Streams& streams, bool waits, int64_t now_ms) {
     if (streams.queued_ms && !waits) drained_ms_ = now_ms;
     // Where it has been full from the beginning, a queue looks like a long way.
-    const bool loses = streams.count > 0 && streams.lost_percent >= lost_percent_ + kNewLossPercent;
-    if (streams.count > 0) lost_percent_ = streams.lost_percent;
+    bool loses = false;
+    if (streams.count > 0) {
+      // The figure sinks slowly once nothing is lost.
+      const bool sinks =
+          streams.lost_percent < lost_percent_ || streams.lost_percent <= kLittleLoss;
+      if (sinks) sinking_ms_ = now_ms;
+      loses = streams.lost_percent >= lost_percent_ + kNewLossPercent ||
+              now_ms - sinking_ms_ >= kStepWorksMs;
+      lost_percent_ = streams.lost_percent;
+    }
     if (loses || (waits && now_ms - drained_ms_ >= kQueueLastsMs)) {
       calm_since_ms_ = now_ms;
       if (now_ms - step_ms_ < kStepWorksMs || step_ == 0) return;
@@ -118,6 +128,7 @@ class NarrowWay {
   int64_t step_ms_ = 0;
   int64_t drained_ms_ = 0;  // when nothing waited on the way
   int32_t lost_percent_ = 0;
+  int64_t sinking_ms_ = 0;  // when that sank, or was small
   int64_t calm_since_ms_ = 0;
   int64_t calm_ms_ = kFirstCalmMs;  // before more pictures are tried
 };

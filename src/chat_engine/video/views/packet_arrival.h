@@ -6,6 +6,7 @@
 #include <array>
 #include <cstdint>
 #include <cstdlib>
+#include <iterator>
 #include <limits>
 #include <optional>
 #include <utility>
@@ -24,9 +25,17 @@ class PacketArrival {
   };
   void OnPacket(const Packet& packet, int64_t now_ms) {
     Picture& picture = pictures_[packet.picture % pictures_.size()];
-    if (picture.number != packet.picture) {
-      Count(&picture);
-      picture = {packet.picture, packet.count, 0, now_ms};
+    if (picture.number != packet.picture || newest_ == kNone) {
+      // Those in between may be lost as a whole.
+      const int64_t after = packet.picture - newest_;
+      const int64_t skipped = after > 0 && after < std::ssize(pictures_) ? after - 1 : 0;
+      for (int64_t i = skipped; i >= 0; --i) {
+        const auto number = static_cast<uint32_t>(packet.picture - i);
+        Picture& begun = pictures_[number % pictures_.size()];
+        Count(&begun);
+        begun = {number, packet.count, 0, now_ms};
+      }
+      newest_ = packet.picture;
     }
     ++picture.arrived;
     // The others may have left later.
@@ -51,7 +60,7 @@ class PacketArrival {
   struct Figures {
     // Of the quickest picture: so long has everything waited on the way. None without a picture.
     std::optional<int64_t> queued_ms;
-    // Of the packets, also of those that parity replaces. 0 until there are enough.
+    // Of the last twenty or more packets, also of those that parity replaces; at first 0.
     int32_t missing_percent = 0;
   };
   // Since the last time.
@@ -63,9 +72,10 @@ class PacketArrival {
     if (least_ms_) figures.queued_ms = *least_ms_ - std::min(base_ms_, base_before_ms_);
     least_ms_.reset();
     if (expected_ >= kEnoughPackets) {
-      figures.missing_percent = 100 * (expected_ - arrived_) / expected_;
+      missing_percent_ = 100 * (expected_ - arrived_) / expected_;
       expected_ = arrived_ = 0;
     }
+    figures.missing_percent = missing_percent_;
     return figures;
   }
 
@@ -89,7 +99,9 @@ class PacketArrival {
   static constexpr int64_t kNone = std::numeric_limits<int64_t>::max();
 
   std::array<Picture, 32> pictures_;
+  int64_t newest_ = kNone;              // its number
   int32_t expected_ = 0, arrived_ = 0;  // packets
+  int32_t missing_percent_ = 0;
 
   // How long pictures took; only differences count.
   uint32_t first_took_ = 0;

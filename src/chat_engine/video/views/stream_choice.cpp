@@ -92,6 +92,7 @@ void VideoEngineImpl::WatchWay(uint32_t uid, const VideoPacketInfo& packet, int6
     });
   }
   streams.count = static_cast<int32_t>(senders.size());
+  streams.senders = std::max(static_cast<int32_t>(uids.size()), 1);
   streams.lost_percent = streams.missing_percent = senders.empty() ? 0 : 100;
   for (const uint32_t sender : senders) {
     streams.lost_percent = std::min(streams.lost_percent, unpacker_->GetUserLossPercent(sender));

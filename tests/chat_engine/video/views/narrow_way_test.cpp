@@ -40,6 +40,7 @@ TEST(NarrowWay, TakesSmallStreamsForAWhile) {
                   .lost_percent = loss == 'x' ? 30 : 10,
                   .missing_percent = loss == 'X' ? 60 : 20,
                   .queued_ms = 0,
+                  .senders = 2,
                   .received_kbps = 200},
                  static_cast<int64_t>(1000 * i));
       outcome += way.IsNarrow() ? '1' : '0';
@@ -72,6 +73,7 @@ TEST(NarrowWay, AsksForAsManyPicturesAsFitBesideTheVoice) {
                   .lost_percent = is_full ? static_cast<int32_t>(60 * lost) : 0,
                   .missing_percent = is_full ? static_cast<int32_t>(100 * lost) : 0,
                   .queued_ms = static_cast<int64_t>(queued_ms),
+                  .senders = 2,
                   .received_kbps = static_cast<int32_t>((offered - kVoiceKbps) * (1 - lost))},
                  500 * i);
     }
@@ -86,11 +88,13 @@ TEST(PacketArrival, TellsAFullWayFromJitterAndSingleLosses) {
   const struct {
     const char* name;
     int lost_of_four, jitter_ms, queue_ms;  // the queue from the third second on
+    int every;                              // other pictures are lost as a whole
     int missing;
-  } cases[] = {{"calm", 0, 0, 0, 0},
-               {"jitter", 0, 300, 0, 0},
-               {"a queue", 0, 100, 250, 0},
-               {"full", 3, 0, 250, 75}};
+  } cases[] = {{"calm", 0, 0, 0, 1, 0},
+               {"jitter", 0, 300, 0, 1, 0},
+               {"a queue", 0, 100, 250, 1, 0},
+               {"full", 3, 0, 250, 1, 75},
+               {"full, by pictures", 0, 0, 250, 5, 80}};
   for (const auto& one : cases) {
     PacketArrival arrival;
     PacketArrival::Figures figures;
@@ -99,7 +103,7 @@ TEST(PacketArrival, TellsAFullWayFromJitterAndSingleLosses) {
     const uint32_t clock = 0xFFFFFFFF - 90 * 3000;
     for (int now = 0; now < 6000; ++now) {
       for (int picture = std::max(0, (now - 600) / 50); 50 * picture <= now; ++picture) {
-        for (int index = 0; index < 4 - one.lost_of_four; ++index) {
+        for (int index = 0; picture % one.every == 0 && index < 4 - one.lost_of_four; ++index) {
           const int late = one.jitter_ms == 0 ? 0 : (picture * 7 + index) * 37 % one.jitter_ms;
           if (50 * picture + late + (picture >= 60 ? one.queue_ms : 0) != now) continue;
           arrival.OnPacket({static_cast<uint32_t>(picture), index, 4,

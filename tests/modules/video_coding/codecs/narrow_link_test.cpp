@@ -66,7 +66,7 @@ std::vector<Case::Event> Lies(uint32_t uid, double end_s) {
 const Case kCases[] = {
     {"BeginsAt60",
      {{{.kbps = 60}}},
-     {{.to_s = 2, .pictures = 0.5},
+     {{.to_s = 2, .pictures = 1, .voice_lost = 15},
       {.from_s = 5, .to_s = 30, .pictures = 4, .voice_lost = 15, .voice_late_ms = 250},
       {.from_s = 20, .to_s = 30, .voice_lost = 3, .voice_late_ms = 250}}},
     {"BeginsAt100",
@@ -141,7 +141,7 @@ const Case kCases[] = {
      {{0, [](CallOnWays& call) { call.AskForStream(1, 1); }}}},
     {"AllTakeTheSmallStream",
      {kFree, kFree},
-     {{.from_s = 12, .to_s = 32, .pictures = 6, .sent_kbps = 80}},
+     {{.from_s = 12, .to_s = 32, .pictures = 6, .sent_kbps = 62}},
      {{10, [](CallOnWays& call) { call.AskForStream(1, 1); }},
       {10, [](CallOnWays& call) { call.AskForStream(2, 1); }}}},
     {"OneReturnsToTheLargeStream",
