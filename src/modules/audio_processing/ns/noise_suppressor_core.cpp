@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cmath>
 #include <memory>
 #include <new>
@@ -23,11 +24,22 @@ constexpr float kSmallestStatistic = 1e-6f;
 // Up to 4000 Hz the spectrum of a voice stands out from the noise, if only a little.
 constexpr int32_t kFirstVoiceBin = 3, kLastVoiceBin = 63;
 constexpr int32_t kMostOutstanding = 4 * 2048;        // Q11
-constexpr int32_t kVoiceBegins = 2355;                // 1.15, Q11
-constexpr int32_t kVoiceIsSure = kVoiceBegins + 410;  // 0.2 more
-// Exponents of the gains, Q8: what is taken from a voice together with the noise costs more words
-// than the noise does.
-constexpr int32_t kVoiceExponent = 77, kPauseExponent = 320;
+constexpr int32_t kVoiceBegins = 2294;                // 1.12, Q11
+constexpr int32_t kVoiceIsSure = kVoiceBegins + 164;  // 0.08 more
+
+// What tells the talker from others in the room, from traffic and clicks is the level between 125
+// and 1000 Hz. All are log2 in Q12: 680 are 1 dB.
+constexpr int32_t kFirstLevelBin = 2, kLastLevelBin = 16;
+constexpr int32_t kFaintestVoice = 4080;  // above the noise, whoever talks
+constexpr int32_t kDoubt = 1360;          // between no voice and a sure one
+constexpr int32_t kAnotherTalker = 4760;  // above the noise: a fainter one may have taken over
+constexpr int32_t kFollowTalker = 16, kForgetTalker = 1;  // a block
+
+constexpr int32_t kSlowestFall = 100;  // of the voice after its last sound, Q14 a block
+
+// What weight the noise has in the gains, in relation to the over-drive; log2, Q12. What is taken
+// from a voice together with the noise costs more words than the noise does.
+constexpr int32_t kNoiseInVoice = -18326, kNoiseInPause = 3473;  // 0.045, 1.8
 
 // Gains for an output whose energy is i / 256 of the input's, Q13.
 using EnergyGains = std::array<int16_t, 257>;
@@ -76,6 +88,17 @@ std::array<int16_t, kSize> MakeWindow() {
 const auto kWindow128 = MakeWindow<128, 48>();
 const auto kWindow256 = MakeWindow<256, 96>();
 
+// Of a part of a spectrum; log2, Q12.
+int32_t Level(const uint32_t* magnitude) {
+  uint64_t energy = 1;
+  for (int32_t i = kFirstLevelBin; i <= kLastLevelBin; ++i) {
+    const uint64_t part = magnitude[i] >> 4;  // so that the sum has room
+    energy += part * part;
+  }
+  const int zeros = std::countl_zero(energy);
+  return (NsLog2(static_cast<uint32_t>(energy << zeros >> 32)) + (32 - zeros) * 4096) / 2;
+}
+
 struct FreeFft {
   void operator()(SplRealFft* fft) const { SplRealFftFree(fft); }
 };
@@ -120,6 +143,7 @@ class Suppressor {
   void Rate(int32_t bin, uint32_t noise, int32_t* posterior, int32_t* prior) const;
   void SetGains();
   void FollowVoice();
+  void FollowTalker(int32_t level, int32_t noise);
   void SpareVoice();
   void Synthesize();
   int32_t EnergyGain(const int16_t* samples) const;
@@ -149,7 +173,8 @@ class Suppressor {
   int32_t previous_snr_[kMaxNsBins] = {};  // of what was let through, Q11
   int32_t gain_[kMaxNsBins];               // Q14, by the signal-to-noise ratio
   int32_t spared_gain_[kMaxNsBins] = {};   // Q14, the one that is applied
-  int32_t voice_ = 0;                      // 0 in pauses, Q14
+  int32_t talker_level_ = 0;
+  int32_t voice_ = 0;  // of late, Q14
   float snr_statistic_ = 0, noise_statistic_ = 0;
 };
 
@@ -257,15 +282,34 @@ void Suppressor::FollowVoice() {
   }
   const int32_t mean = sum / (kLastVoiceBin - kFirstVoiceBin + 1);
   const int32_t now = std::clamp(mean, kVoiceBegins, kVoiceIsSure) - kVoiceBegins;
-  voice_ = std::max(now * kQ14One / (kVoiceIsSure - kVoiceBegins), voice_ * 9 / 10);
+
+  const int32_t noise = Level(noise_), level = Level(spectrum_.magnitude);
+  FollowTalker(level, noise);
+  const int32_t range = talker_level_ - noise;
+  const int32_t sure = noise + std::max(range * 7 / 10, kFaintestVoice) + kDoubt / 2;
+  const int32_t by_level = std::clamp(level - sure + kDoubt, 0, kDoubt) * kQ14One / kDoubt;
+  // The less the talker stands out, the longer the sounds that are missed within a word.
+  voice_ = std::max(now * by_level / (kVoiceIsSure - kVoiceBegins),
+                    voice_ - std::max(range / 24, kSlowestFall));
+}
+
+void Suppressor::FollowTalker(int32_t level, int32_t noise) {
+  if (level > talker_level_) {
+    talker_level_ += (level - talker_level_) / 50;
+  } else {
+    talker_level_ -= level > noise + kAnotherTalker ? kFollowTalker : kForgetTalker;
+  }
+  talker_level_ = std::max(talker_level_, noise);
 }
 
 void Suppressor::SpareVoice() {
-  const int32_t exponent = kPauseExponent - ((voice_ * (kPauseExponent - kVoiceExponent)) >> 14);
+  const int32_t voice = std::min(3 * voice_, kQ14One);
+  const int32_t log_weight = kNoiseInPause - ((voice * (kNoiseInPause - kNoiseInVoice)) >> 14);
+  const auto weight = static_cast<int32_t>(NsPower2(log_weight + 14 * 4096));
   for (int32_t i = 0; i < spectrum_.bins; ++i) {
-    const int32_t log_gain = NsLog2(std::max(gain_[i], 1)) - 14 * 4096;
-    const auto gain = static_cast<int32_t>(NsPower2(log_gain * exponent / 256 + 14 * 4096));
-    spared_gain_[i] = std::clamp(gain, policy_.gain_floor, kQ14One);
+    const int32_t noise = (weight * (kQ14One - gain_[i])) >> 14;
+    spared_gain_[i] =
+        std::max(gain_[i] * kQ14One / std::max(gain_[i] + noise, 1), policy_.gain_floor);
   }
 }
 

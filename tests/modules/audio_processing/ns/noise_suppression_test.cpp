@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numbers>
 #include <random>
 
 #include "../frames.h"
@@ -134,6 +135,69 @@ TEST_F(NoiseSuppressionTest, LeavesFaintSoundsOfWhoNeverPauses) {
       heard += Power({out.begin() + at + kDelay, out.begin() + at + kDelay + 160});
     }
     EXPECT_LT(Decibels(said / heard), 4) << language;
+  }
+}
+
+// Others in the room.
+std::vector<int16_t> Babble(double deviation, size_t samples) {
+  std::vector<double> sum(samples);
+  for (const char* language : {"es", "fr", "ru"}) {
+    const std::vector<int16_t> voice = RecordedSpeech(language, 60);
+    for (size_t i = 0; i < samples; ++i) sum[i] += voice[i] + voice[voice.size() - 1 - i];
+  }
+  double energy = 0;
+  for (double value : sum) energy += value * value;
+  const double scale = deviation / std::sqrt(energy / static_cast<double>(samples));
+  std::vector<int16_t> babble(samples);
+  for (size_t i = 0; i < samples; ++i) babble[i] = static_cast<int16_t>(sum[i] * scale);
+  return babble;
+}
+
+// Traffic, 12 dB louder every four seconds.
+std::vector<int16_t> Swelling(double deviation, size_t samples) {
+  std::vector<int16_t> noise = WhiteNoise(deviation, samples);
+  for (size_t i = 0; i < samples; ++i) {
+    const double phase = static_cast<double>(i) / 64000 * 2 * std::numbers::pi;
+    noise[i] = static_cast<int16_t>(noise[i] * std::pow(2, std::sin(phase)) / 1.5);
+  }
+  return noise;
+}
+
+TEST_F(NoiseSuppressionTest, KeepsTheVoiceAndQuietensWhateverIsHeardInPauses) {
+  using Noises = std::vector<int16_t> (*)(double deviation, size_t samples);
+  const struct {
+    const char* name;
+    Noises noises;
+    double most_in_pauses_db;
+  } cases[] = {{"steady", WhiteNoise, -20}, {"babble", Babble, -11}, {"swelling", Swelling, -20}};
+  for (const auto& [name, noises, most_in_pauses_db] : cases) {
+    for (const char* language : {"en", "it"}) {
+      std::vector<int16_t> speech;  // two seconds of it, then a pause of two
+      for (const int16_t sample : RecordedSpeech(language, 12)) {
+        speech.push_back(sample);
+        if (speech.size() % 64000 == 32000) speech.resize(speech.size() + 32000);
+      }
+      const double loudness = std::sqrt(2 * Power(speech));
+      const std::vector<int16_t> in = Sum(speech, noises(loudness / 6, speech.size()));
+      Start(16000, 2);
+      const std::vector<int16_t> out = Run(in);
+      double said = 0, heard = 0, noise_in = 0, noise_out = 0;
+      for (size_t at = 64000; at + 160 + kDelay <= speech.size(); at += 160) {
+        const double power = Power({speech.begin() + at, speech.begin() + at + 160});
+        const bool is_faint = power < loudness * loudness / 10 && power > loudness * loudness / 32;
+        for (size_t i = at; i < at + 160; ++i) {
+          if (is_faint) {
+            said += static_cast<double>(speech[i]) * speech[i];
+            heard += static_cast<double>(speech[i]) * out[i + kDelay];
+          } else if (at % 64000 >= 32000 + 8000) {
+            noise_in += static_cast<double>(in[i]) * in[i];
+            noise_out += static_cast<double>(out[i + kDelay]) * out[i + kDelay];
+          }
+        }
+      }
+      EXPECT_GT(2 * Decibels(heard / said), -1.5) << name << ", " << language;
+      EXPECT_LT(Decibels(noise_out / noise_in), most_in_pauses_db) << name << ", " << language;
+    }
   }
 }
 
