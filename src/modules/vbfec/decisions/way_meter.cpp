@@ -29,7 +29,9 @@ constexpr double kFastestRise = 1;
 constexpr int kMostCuts = 3;
 constexpr double kJointPicture = 8000;  // bits; small ones come together on any way
 constexpr double kJointRate = 1000;
-constexpr double kLeastJointShare = 0.1;
+constexpr double kJointMsAtLimit = 50;  // or what the limit lets through in this time
+constexpr double kJointLimits = 3;      // and this many times the limit
+constexpr double kLeastJointShare = 0.06;
 
 }  // namespace
 
@@ -96,8 +98,10 @@ void WayMeter::OnArrived(const SentPicture& picture, bool newest, int64_t now_ms
   const double bits = 8.0 * static_cast<double>(picture.bytes);
   const auto ms = static_cast<double>(std::max<int64_t>(now_ms - began_ms, 1));
 
-  const bool joint = was_late_ && !limit_before_overdue_ && (limit_ == 0 || limit_ >= 100) &&
-                     bits > kJointPicture && bits / ms > kJointRate;
+  const double limit = limit_ == 0 ? kNoLimit : limit_;
+  const bool joint = was_late_ && !limit_before_overdue_ &&
+                     bits > std::min(kJointPicture, kJointMsAtLimit * limit) &&
+                     bits / ms > std::min(kJointRate, kJointLimits * limit);
   joint_share_ += ((joint ? 1 : 0) - joint_share_) / 16;
   has_jitter_ = joint_share_ > kLeastJointShare || now_ms < jitter_until_ms_;
   was_late_ = queued_ms > kLateMs;

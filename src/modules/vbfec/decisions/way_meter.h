@@ -40,6 +40,8 @@ class WayMeter {
     for (; count_ > 0 && pictures_[oldest_].number < end; DropOldest()) {
       const SentPicture& picture = pictures_[oldest_];
       const bool good = is_good(picture.number);
+      // The next report may still call it good, and the first one says most.
+      if (!good && took_.IsEmpty() && picture.number + 1 == end) break;
       if (!was_late_) lost_share_ += ((good ? 0 : 1) - lost_share_) / 16;
       if (good) OnArrived(picture, picture.number + 1 == end, now_ms);
     }

@@ -37,6 +37,7 @@ class PictureFlow {
   }
   // Another key picture, as long as none is confirmed; each later than the one before.
   bool IsNextKeyDue(int64_t last_key_ms, int64_t timeout_ms, int64_t now_ms) const {
+    if (!any_confirmed_) timeout_ms = std::max(timeout_ms, kFirstKeyTimeoutMs);
     const int64_t wait_ms = timeout_ms << std::max(unconfirmed_keys_ - 1, 0);
     return now_ms - std::max(last_key_ms, left_ms_) >= std::min(wait_ms, kLongestKeyTimeoutMs);
   }
@@ -47,6 +48,7 @@ class PictureFlow {
   }
   int32_t LimitTotal(int32_t kbps) const { return Pace() == 0 ? kbps : std::min(kbps, Pace()); }
   int32_t LimitKeyRate(int32_t kbps) const {
+    if (!any_confirmed_) kbps = std::min(kbps, kFirstKeyKbps);
     return KeyPace() == 0 ? kbps : std::min(kbps, KeyPace());
   }
   // How many pictures may follow each other before one is predicted from a confirmed one.
@@ -75,9 +77,11 @@ class PictureFlow {
  private:
   static constexpr int64_t kLeadMs = 10;
   static constexpr int64_t kLongestPauseMs = 250;
+  static constexpr int64_t kFirstKeyTimeoutMs = 600;  // a narrow way needs that
   static constexpr int64_t kLongestKeyTimeoutMs = 1300;
   static constexpr int32_t kFullPace = 400;  // where a way without a limit begins to have one
   static constexpr int32_t kFirstPace = 200;
+  static constexpr int32_t kFirstKeyKbps = 95;  // coarse; what follows sharpens it
   static constexpr int32_t kSlowestPace = 40;
   static constexpr int32_t kMostAttempts = 2;
   static constexpr int32_t kMostUnconfirmed = 5;

@@ -191,21 +191,17 @@ TEST_F(AVEncoderTest, RefusesWhatItCannotUse) {
   SetPicture(320, 180);
   EXPECT_EQ(Send(), "-1") << "not asked for";
   SetPicture(640, 360);
-  EXPECT_EQ(Send(400), "key 1");
+  EXPECT_EQ(Send(700), "key 1");
   h264.main_bytes = [] { return -1; };
-  EXPECT_EQ(Send(800), "-1");
+  EXPECT_EQ(Send(1400), "-1");
   h264.main_bytes = nullptr;
   delivery_result_ = -5;
-  EXPECT_EQ(Send(800), "-5");
+  EXPECT_EQ(Send(1400), "-5");
 }
 
 TEST_F(AVEncoderTest, OnlyKeyFramesLeaveUntilOneIsConfirmed) {
-  const struct {
-    VideoCodec codec;
-    int64_t interval_ms;  // of the first two; each further one is twice as long
-  } cases[] = {{Codec(640, 360, 15, 600), 320}, {Codec(1280, 720, 15, 900), 450}};
-  for (const auto& one : cases) {
-    Start(one.codec);
+  for (const VideoCodec& codec : {Codec(640, 360, 15, 600), Codec(1280, 720, 15, 900)}) {
+    Start(codec);
     encoder_.AddStream(1, receiver_.manager);
     std::vector<int64_t> key_frames;
     for (int i = 0; i < 2000; ++i) {
@@ -213,7 +209,7 @@ TEST_F(AVEncoderTest, OnlyKeyFramesLeaveUntilOneIsConfirmed) {
       if (sent == "-") continue;
       EXPECT_EQ(sent, "key " + std::to_string(key_frames.size()));
       if (!key_frames.empty()) {
-        const int64_t interval_ms = one.interval_ms << (key_frames.size() - 1);
+        const int64_t interval_ms = key_frames.size() == 1 ? 600 : 1200;
         EXPECT_NEAR(now_ms - key_frames.back(), interval_ms, 100) << "and the packets' time";
       }
       key_frames.push_back(now_ms);
@@ -232,10 +228,10 @@ TEST_F(AVEncoderTest, AConfirmationConnects) {
   Start();
   encoder_.AddStream(1, receiver_.manager);
   EXPECT_EQ(Send(), "key 0");
-  EXPECT_EQ(h264.TakeCalls(), "258=1, confirmed, 260=1, 512=128, 262=0, encode");
+  EXPECT_EQ(h264.TakeCalls(), "258=1, confirmed, 260=1, 512=95, 262=0, encode");
   EXPECT_EQ(Send(), "-");
   EXPECT_EQ(h264.TakeCalls(), "") << "it waits";
-  EXPECT_EQ(Send(320), "key 1");
+  EXPECT_EQ(Send(600), "key 1");
   h264.TakeCalls();
   receiver_.Report(0, "1");  // late, but the receiver follows
   EXPECT_EQ(Send(), "delta 2");

@@ -61,7 +61,7 @@ TEST_F(H264Loop, AHigherFrameRateIsReachedAtOnce) {
     loop_.interval_ms = 1000 / frame_rate;
     loop_.key_frames = loop_.other_frames = 0;
     loop_.Run(2 * frame_rate, 600);
-    EXPECT_GT(loop_.key_frames + loop_.other_frames, 1.5 * frame_rate) << frame_rate;
+    EXPECT_GE(loop_.key_frames + loop_.other_frames, 1.4 * frame_rate) << frame_rate;
   }
 }
 

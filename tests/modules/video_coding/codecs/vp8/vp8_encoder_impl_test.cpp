@@ -143,12 +143,8 @@ TEST_F(VP8EncoderImplTest, RefusesWhatItCannotUse) {
 }
 
 TEST_F(VP8EncoderImplTest, OnlyKeyFramesLeaveUntilOneIsConfirmed) {
-  const struct {
-    VideoCodec codec;
-    int64_t interval_ms;  // of the first two; each further one is twice as long
-  } kCases[] = {{Codec(), 320}, {Codec(1280, 720), 450}};
-  for (const auto& c : kCases) {
-    Start(c.codec);
+  for (const VideoCodec& codec : {Codec(), Codec(1280, 720)}) {
+    Start(codec);
     Send();
     std::vector<int64_t> key_frames;
     for (int i = 0; i < 2000; ++i) {
@@ -156,7 +152,7 @@ TEST_F(VP8EncoderImplTest, OnlyKeyFramesLeaveUntilOneIsConfirmed) {
       if (sent == "-1") continue;
       EXPECT_EQ(sent, "key " + std::to_string(key_frames.size()));
       if (!key_frames.empty()) {
-        const int64_t interval_ms = c.interval_ms << (key_frames.size() - 1);
+        const int64_t interval_ms = key_frames.size() == 1 ? 600 : 1200;
         EXPECT_NEAR(now_ms - key_frames.back(), interval_ms, 100) << "and the packets' time";
       }
       key_frames.push_back(now_ms);
@@ -170,10 +166,10 @@ TEST_F(VP8EncoderImplTest, ConfirmationsAndReportsRunTheCall) {
   Start();
   EXPECT_EQ(Send(), "-622") << "the first one ever";
   EXPECT_EQ(Send(), "key 0");
-  EXPECT_EQ(vp8.TakeCalls(), "640x360 key at 128");
+  EXPECT_EQ(vp8.TakeCalls(), "640x360 key at 95");
   EXPECT_EQ(Send(), "-1");
   EXPECT_EQ(vp8.TakeCalls(), "") << "it waits";
-  EXPECT_EQ(Send(320), "key 1");
+  EXPECT_EQ(Send(600), "key 1");
   vp8.TakeCalls();
   receiver_.Report(0, "1");  // late, but the receiver follows
   EXPECT_EQ(Send(), "delta 2");
@@ -315,7 +311,7 @@ TEST_F(VP8EncoderImplTest, TheSecondStreamFollowsTheFirst) {
   Start();
   EXPECT_EQ(Send(), "-622");
   EXPECT_EQ(Send(), "key 0+key 0");
-  EXPECT_EQ(vp8.TakeCalls(), "640x360 key at 128, second 320x180 key");
+  EXPECT_EQ(vp8.TakeCalls(), "640x360 key at 95, second 320x180 key");
   receiver_.Report(0, "1");
   EXPECT_EQ(Send(), "delta 1+delta 1");
   EXPECT_EQ(Send(), "delta 2+delta 2");
