@@ -3,7 +3,6 @@
 #include <strings.h>
 
 #include <algorithm>
-#include <cstring>
 #include <string>
 #include <vector>
 
@@ -305,8 +304,7 @@ int32_t ChEBaseImpl::StartSend() {
     report().ApiCall("StartSend");
     if (!report().RequireInitialized("StartSend()")) return -1;
     if (device()->Recording()) {
-      recording().wanted =
-          true;  // from now on it is the host's wish, also after a change of devices
+      recording().wanted = true;  // the host's wish from now on, also after a change of devices
       return 0;
     }
     PrepareMissingDevice(&recording());

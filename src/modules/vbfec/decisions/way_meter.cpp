@@ -29,9 +29,10 @@ constexpr double kFastestRise = 1;
 constexpr int kMostCuts = 3;
 constexpr double kJointPicture = 8000;  // bits; small ones come together on any way
 constexpr double kJointRate = 1000;
-constexpr double kJointMsAtLimit = 50;  // or what the limit lets through in this time
-constexpr double kJointLimits = 3;      // and this many times the limit
-constexpr double kLeastJointShare = 0.06;
+constexpr double kLeastJointShare = 0.1;
+constexpr int64_t kJumpMs = 180;
+constexpr double kJumpTimeMs = 800;
+constexpr int64_t kJitterLastsMs = 5000;
 
 }  // namespace
 
@@ -98,11 +99,10 @@ void WayMeter::OnArrived(const SentPicture& picture, bool newest, int64_t now_ms
   const double bits = 8.0 * static_cast<double>(picture.bytes);
   const auto ms = static_cast<double>(std::max<int64_t>(now_ms - began_ms, 1));
 
-  const double limit = limit_ == 0 ? kNoLimit : limit_;
-  const bool joint = was_late_ && !limit_before_overdue_ &&
-                     bits > std::min(kJointPicture, kJointMsAtLimit * limit) &&
-                     bits / ms > std::min(kJointRate, kJointLimits * limit);
+  const bool joint = was_late_ && !limit_before_overdue_ && (limit_ == 0 || limit_ >= 100) &&
+                     bits > kJointPicture && bits / ms > kJointRate;
   joint_share_ += ((joint ? 1 : 0) - joint_share_) / 16;
+  if (newest && !first) FollowJumps(queued_ms, elapsed_ms, now_ms);
   has_jitter_ = joint_share_ > kLeastJointShare || now_ms < jitter_until_ms_;
   was_late_ = queued_ms > kLateMs;
   if (first) {
@@ -126,6 +126,15 @@ void WayMeter::OnArrived(const SentPicture& picture, bool newest, int64_t now_ms
     } else {
       OnLate(bits, ms, queued_ms, now_ms);
     }
+  }
+}
+
+// No queue grows that much from one picture to the next, again and again.
+void WayMeter::FollowJumps(int64_t queued_ms, double elapsed_ms, int64_t now_ms) {
+  const int64_t grown_ms = queued_ms - std::exchange(last_queued_ms_, queued_ms);
+  if (limit_before_overdue_ || grown_ms <= kJumpMs || elapsed_ms >= kJumpTimeMs) return;
+  if (now_ms - std::exchange(jumped_ms_, now_ms) < kJitterLastsMs) {
+    jitter_until_ms_ = now_ms + kJitterLastsMs;
   }
 }
 
@@ -184,7 +193,7 @@ void WayMeter::Judge(int64_t queued_ms, int64_t now_ms) {
     if (!helped) ++late_.cuts;
     if (late_.cuts > kMostCuts) {
       // Should it be a narrow way all the same, little is lost.
-      jitter_until_ms_ = now_ms + 5000;
+      jitter_until_ms_ = now_ms + kJitterLastsMs;
       limit_ = late_.limit_before == 0 ? 2 * limit_ : std::min(2 * limit_, late_.limit_before);
     } else if (limit_ == 0 || share < limit_) {
       limit_ = std::max(share, kLeastLimit);

@@ -85,6 +85,7 @@ class WayMeter {
   void DropOldest();
   bool IsOverdue(int64_t now_ms) const;
   void OnArrived(const SentPicture& picture, bool newest, int64_t now_ms);
+  void FollowJumps(int64_t queued_ms, double elapsed_ms, int64_t now_ms);
   void OnInTime(bool shows_limit, double elapsed_ms, int64_t now_ms);
   void OnLate(double bits, double ms, int64_t queued_ms, int64_t now_ms);
   void Judge(int64_t queued_ms, int64_t now_ms);
@@ -104,9 +105,11 @@ class WayMeter {
   Late late_;
   std::optional<double> limit_before_overdue_;
   bool was_late_ = false;
+  int64_t last_queued_ms_ = 0;
+  int64_t jumped_ms_ = 0;   // when that grew by more than a queue does
   double joint_share_ = 0;  // of the pictures, those that came together with a late one before them
   bool has_jitter_ = false;
-  int64_t jitter_until_ms_ = 0;  // at least, as it didn't help to send less
+  int64_t jitter_until_ms_ = 0;  // at least
   double lost_share_ = 0;        // of the pictures, while the way wasn't full
 };
 
