@@ -132,7 +132,10 @@ void WayMeter::OnArrived(const SentPicture& picture, bool newest, int64_t now_ms
 // No queue grows that much from one picture to the next, again and again.
 void WayMeter::FollowJumps(int64_t queued_ms, double elapsed_ms, int64_t now_ms) {
   const int64_t grown_ms = queued_ms - std::exchange(last_queued_ms_, queued_ms);
-  if (limit_before_overdue_ || grown_ms <= kJumpMs || elapsed_ms >= kJumpTimeMs) return;
+  const bool is_limited = limit_ > 0 && limit_ < kNarrow;
+  if (!is_limited || limit_before_overdue_ || grown_ms <= kJumpMs || elapsed_ms >= kJumpTimeMs) {
+    return;
+  }
   if (now_ms - std::exchange(jumped_ms_, now_ms) < kJitterLastsMs) {
     jitter_until_ms_ = now_ms + kJitterLastsMs;
   }
