@@ -30,9 +30,9 @@ constexpr int32_t kVoiceIsSure = kVoiceBegins + 164;  // 0.08 more
 // What tells the talker from others in the room, from traffic and clicks is the level between 125
 // and 1000 Hz. All are log2 in Q12: 680 are 1 dB.
 constexpr int32_t kFirstLevelBin = 2, kLastLevelBin = 16;
-constexpr int32_t kFaintestVoice = 4080;  // above the noise, whoever talks
-constexpr int32_t kDoubt = 1360;          // between no voice and a sure one
-constexpr int32_t kAnotherTalker = 4760;  // above the noise: a fainter one may have taken over
+constexpr int32_t kDoubt = 1360;           // between no voice and a sure one
+constexpr int32_t kAnotherTalker = 4760;   // above the noise: a fainter one may have taken over
+constexpr int32_t kFaintestTalker = 7480;  // above the noise, while nobody has spoken for long
 constexpr int32_t kFollowTalker = 16, kForgetTalker = 1;  // a block
 
 constexpr int32_t kSlowestFall = 100;  // of the voice after its last sound, Q14 a block
@@ -286,7 +286,7 @@ void Suppressor::FollowVoice() {
   const int32_t noise = Level(noise_), level = Level(spectrum_.magnitude);
   FollowTalker(level, noise);
   const int32_t range = talker_level_ - noise;
-  const int32_t sure = noise + std::max(range * 7 / 10, kFaintestVoice) + kDoubt / 2;
+  const int32_t sure = noise + range * 7 / 10 + kDoubt / 2;
   const int32_t by_level = std::clamp(level - sure + kDoubt, 0, kDoubt) * kQ14One / kDoubt;
   // The less the talker stands out, the longer the sounds that are missed within a word.
   voice_ = std::max(now * by_level / (kVoiceIsSure - kVoiceBegins),
@@ -299,7 +299,7 @@ void Suppressor::FollowTalker(int32_t level, int32_t noise) {
   } else {
     talker_level_ -= level > noise + kAnotherTalker ? kFollowTalker : kForgetTalker;
   }
-  talker_level_ = std::max(talker_level_, noise);
+  talker_level_ = std::max(talker_level_, noise + kFaintestTalker);
 }
 
 void Suppressor::SpareVoice() {

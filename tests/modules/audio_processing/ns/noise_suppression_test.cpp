@@ -201,6 +201,12 @@ TEST_F(NoiseSuppressionTest, KeepsTheVoiceAndQuietensWhateverIsHeardInPauses) {
   }
 }
 
+TEST_F(NoiseSuppressionTest, QuietensOthersBeforeAnybodyHasSpoken) {
+  const std::vector<int16_t> babble = Babble(300, 20 * 16000);
+  Start(16000, 2);
+  EXPECT_LT(Decibels(Power(Run(babble)) / Power(babble)), -3);
+}
+
 TEST_F(NoiseSuppressionTest, ScoresWhatItHears) {
   const std::vector<int16_t> speech = RecordedSpeech("en", 15);
   const std::vector<int16_t> noise = WhiteNoise(300, speech.size());
