@@ -310,8 +310,9 @@ TEST(Protection, InventedPacketsDoNotEndTheRepair) {
   });
   Bytes invented = stream.SendFrame().back().data;
   ASSERT_EQ(invented[12], 117);
+  const int last = invented[2] << 8 | invented[3];
   for (int i = 0; i < 48; ++i) {
-    const int number = 20000 + i;
+    const int number = last + 20000 + i;
     invented[2] = static_cast<uint8_t>(number >> 8);
     invented[3] = static_cast<uint8_t>(number);
     receive_side.Receive(invented);
