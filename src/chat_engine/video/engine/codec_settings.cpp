@@ -31,8 +31,13 @@ bool CanBeSent(int32_t width, int32_t height) {
 }  // namespace
 
 int32_t VideoEngineImpl::setCodec(int32_t index, int32_t width, int32_t height) {
+  return ChangeCodec(index, width, height, target_frame_rate_);
+}
+
+int32_t VideoEngineImpl::ChangeCodec(int32_t index, int32_t width, int32_t height,
+                                     int32_t frame_rate) {
   trace_.Info("%s: index=%d width=%d height=%d framerate=%d", kSetCodec, index, width, height,
-              capture_frame_rate_.load());
+              frame_rate);
   if (!CheckInit("setCodec")) return -1;
   VideoCodec codec;
   if (VideoCodingModule::GetCodec(index, &codec) != 0) {
@@ -51,12 +56,11 @@ int32_t VideoEngineImpl::setCodec(int32_t index, int32_t width, int32_t height) 
   VideoCodec current;
   const bool has_codec = sending_module_->SendCodec(&current) == 0;
   const bool new_type = !has_codec || current.type != codec.type;
-  const int32_t frame_rate = target_frame_rate_;
   if (!new_type && current.width == width && current.height == height &&
       current.max_frame_rate == frame_rate) {
     hardware_encoder_ = current.hardware;
     // VP8 may have been given smaller pictures than it began with.
-    return codec.type == kVideoCodecVP8 ? SetPictureSize(width, height) : 0;
+    return codec.type == kVideoCodecVP8 ? SetPictureSize(width, height, frame_rate) : 0;
   }
   if (width < height) trace_.Warning("%s: width %d < height %d", kSetCodec, width, height);
   codec.width = static_cast<uint16_t>(width);
@@ -100,7 +104,8 @@ bool VideoEngineImpl::ReplaceCodec(int32_t index, const VideoCodec& codec,
   VideoCodec running;
   const bool goes_on = sending_module_->SendCodec(&running) == 0;
   processing_->SetTargetResolution(goes_on ? sent_width : current->width,
-                                   goes_on ? sent_height : current->height, codec.max_frame_rate);
+                                   goes_on ? sent_height : current->height,
+                                   static_cast<uint32_t>(target_frame_rate_.load()));
   if (!goes_on) {
     sending_module_->RegisterSendCodec(current, cores_, packer_->MaxPayloadLength());
     unpacker_->ResetAllBackChannels();  // frames are counted anew
@@ -167,10 +172,10 @@ int32_t VideoEngineImpl::setCodecResolution(int32_t width, int32_t height) {
 }
 
 // For an encoder that takes pictures of any size.
-int32_t VideoEngineImpl::SetPictureSize(int32_t width, int32_t height) {
+int32_t VideoEngineImpl::SetPictureSize(int32_t width, int32_t height, int32_t frame_rate) {
   if (std::min(width, height) < 1 ||
       processing_->SetTargetResolution(static_cast<uint32_t>(width), static_cast<uint32_t>(height),
-                                       static_cast<uint32_t>(target_frame_rate_.load())) != 0) {
+                                       static_cast<uint32_t>(frame_rate)) != 0) {
     trace_.Error("%s : Could not set resolution to %d x %d",
                  "orvan::media::VideoEngine::setCodecResolution", width, height);
     return -1;
@@ -188,14 +193,9 @@ int32_t VideoEngineImpl::setCodecRates(int32_t, int32_t frame_rate) {
   if (frame_rate < 1) return -1;
   frame_rate = std::min(frame_rate, kMostFrameRate);
   if (!isCapturing()) {
-    const int32_t former_captured = capture_frame_rate_.exchange(frame_rate);
-    const int32_t former = target_frame_rate_.exchange(frame_rate);
-    if (setCodec(codec_index_, target_width_, target_height_) == 0) return 0;
-    capture_frame_rate_ = former_captured;
-    target_frame_rate_ = former;
-    processing_->SetTargetResolution(processing_->DecimatedWidth(), processing_->DecimatedHeight(),
-                                     static_cast<uint32_t>(former));
-    return -1;
+    if (ChangeCodec(codec_index_, target_width_, target_height_, frame_rate) != 0) return -1;
+    capture_frame_rate_ = target_frame_rate_ = frame_rate;
+    return 0;
   }
   if (frame_rate > capture_frame_rate_) {
     trace_.Warning(

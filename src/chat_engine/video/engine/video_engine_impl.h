@@ -189,8 +189,9 @@ class VideoEngineImpl final : public VideoEngineControl,
   void PrepareRtpForMode();
   int32_t SwitchCodecMode(bool custom, int32_t index);
   // False: refused, and what was sent before goes on. `current` is null when nothing was.
+  int32_t ChangeCodec(int32_t index, int32_t width, int32_t height, int32_t frame_rate);
   bool ReplaceCodec(int32_t index, const VideoCodec& codec, const VideoCodec* current);
-  int32_t SetPictureSize(int32_t width, int32_t height);
+  int32_t SetPictureSize(int32_t width, int32_t height, int32_t frame_rate);
   bool AskFrameObserver(I420VideoFrame& frame);
   int32_t SendOrientation() const;  // in quarter turns
   void PostEvent(int32_t code);
