@@ -253,6 +253,20 @@ TEST(FecDecoderTest, ASenderMayCountAnewAfterFewFrames) {
   EXPECT_EQ(kFecFrameCompleted, end->decoder->Decode(other_sender, false));
 }
 
+// The way needs seven seconds for it.
+TEST(FecDecoderTest, ALargeFrameMayTakeLongerThanAStall) {
+  SettableClock clock(kStartMs);
+  const auto end = ReceivingEnd::Create(7, &clock);
+  FecRtpEncoder encoder;
+  const int count = encoder.Encode(Bytes(80000, 1), 90, 0, 0);
+  int32_t result = kFecPacketRefused;
+  for (const Bytes& packet : Packets(encoder, count)) {
+    clock.AdvanceMs(7000 / count);
+    result = end->decoder->Decode(packet, true);
+  }
+  EXPECT_EQ(kFecFrameCompleted, result);
+}
+
 TEST(FecDecoderTest, ReportsFramesThatTheDecoderRefuses) {
   SettableClock clock(kStartMs);
   std::vector<std::string> messages;

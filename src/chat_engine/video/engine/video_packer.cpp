@@ -145,7 +145,7 @@ int32_t ViEPacker::SendPacket(int32_t, void* data, int32_t length, int32_t frame
   const std::span packet(static_cast<uint8_t*>(data), static_cast<size_t>(length));
   PicturePacer& pacer = stream == 0 ? picture_pacer_ : second_pacer_;
   if (CustomCodecModeFlag &&
-      pacer.Hold(packet, BcManager::GetInstance()->GetPace(stream),
+      pacer.Hold(packet, BcManager::GetInstance()->GetPace(stream, packet_index),
                  {{}, frame_type, frame_number, packet_count, packet_index})) {
     return 0;
   }

@@ -56,9 +56,13 @@ class BcManager::State final : public BackChannelHandler {
     int32_t bad_frames = 0;
     bool network_statistics = false;
     int32_t low_stream_request = 0;
-    std::array<int32_t, 2> pace_kbps = {};  // by stream
-    int32_t frame_rate = 0;                 // that the user asked for last
-    std::optional<int64_t> frame_rate_ms;   // when
+    struct Pace {
+      int32_t kbps = 0;
+      int32_t rising_packets = 0;
+    };
+    std::array<Pace, 2> paces = {};        // by stream
+    int32_t frame_rate = 0;                // that the user asked for last
+    std::optional<int64_t> frame_rate_ms;  // when
   };
 
   template <typename Function>
@@ -321,7 +325,13 @@ void BcManager::UpdateInfoAfterEncodeAFrame(uint32_t frame_number, int32_t) {
 }
 
 void BcManager::OnPictureSent(const SentPicture& picture) {
-  state_->Locked([&](auto& values) { values.decisions.Way().OnSent(picture); });
+  state_->Locked([&](auto& values) {
+    values.decisions.Way().OnSent(picture);
+    // Nobody can report on a long one before.
+    if (picture.bytes > kLongPicture) {
+      values.last_report_ms = std::max(values.last_report_ms, picture.left_ms);
+    }
+  });
 }
 
 WayState BcManager::GetWay() const {
@@ -329,11 +339,12 @@ WayState BcManager::GetWay() const {
   return state_->Locked([=](auto& values) { return values.decisions.Way().State(now_ms); });
 }
 
-void BcManager::SetPace(int32_t kbps, int32_t stream) {
-  state_->Locked([=](auto& values) { values.pace_kbps[stream == 0 ? 0 : 1] = kbps; });
+void BcManager::SetPace(int32_t kbps, int32_t stream, int32_t rising_packets) {
+  state_->Locked([=](auto& values) { values.paces[stream == 0 ? 0 : 1] = {kbps, rising_packets}; });
 }
-int32_t BcManager::GetPace(int32_t stream) const {
-  return state_->Locked([=](auto& values) { return values.pace_kbps[stream == 0 ? 0 : 1]; });
+int32_t BcManager::GetPace(int32_t stream, int32_t packet) const {
+  const auto pace = state_->Locked([=](auto& values) { return values.paces[stream == 0 ? 0 : 1]; });
+  return packet < pace.rising_packets ? RisingPace(pace.kbps, packet) : pace.kbps;
 }
 
 void BcManager::UpdateRoundTripDelay(std::span<const uint32_t> good_frames, bool& check_needed,

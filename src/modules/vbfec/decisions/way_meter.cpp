@@ -72,13 +72,16 @@ bool WayMeter::IsOverdue(int64_t now_ms) const {
   // Single pictures and reports get lost on any way.
   const size_t usually_lost = lost_share_ > 0.03 ? 1 : 0;
   const size_t fewest = limit_ > 0 && limit_ < kNarrow ? 2 : 4 + usually_lost;
-  if (count_ < fewest || took_.IsEmpty()) return false;
+  if (count_ == 0 || took_.IsEmpty()) return false;
+  if (count_ < fewest && pictures_[oldest_].bytes < kLongPicture) return false;
   const int64_t usual_ms = std::min(took_.Most(), took_.Least() + kMostTookMs);
-  return now_ms - pictures_[oldest_].left_ms - usual_ms > kOverdueMs;
+  // A long picture may have filled the queue.
+  const int64_t margin_ms = pictures_[oldest_].bytes < kLongPicture ? kOverdueMs : 3 * kOverdueMs;
+  return now_ms - pictures_[oldest_].left_ms - usual_ms > margin_ms;
 }
 
 WayState WayMeter::State(int64_t now_ms) const {
-  return {static_cast<int32_t>(limit_), IsOverdue(now_ms), drained_ms_};
+  return {static_cast<int32_t>(limit_), IsOverdue(now_ms), drained_ms_, width_.Kbps()};
 }
 
 // newest: of those that a report tells of. The others may only be there because the report before
@@ -93,6 +96,10 @@ void WayMeter::OnArrived(const SentPicture& picture, bool newest, int64_t now_ms
     smooth_range_.Add(static_cast<int64_t>(smooth_took_), now_ms);
   }
   const int64_t queued_ms = took_ms - took_.Least();
+  if (newest || first) {
+    width_.OnPassed(8.0 * static_cast<double>(picture.needed_bytes),
+                    static_cast<double>(picture.left_ms - picture.start_ms + queued_ms));
+  }
   // A full way is at work from one picture's end to the next one's.
   const int64_t began_ms = std::max(last_report_ms_, picture.start_ms + took_.Least());
   const auto elapsed_ms = static_cast<double>(now_ms - std::exchange(last_report_ms_, now_ms));

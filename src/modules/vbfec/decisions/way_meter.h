@@ -13,21 +13,27 @@
 #include <limits>
 #include <optional>
 
+#include "modules/vbfec/decisions/way_width.h"
+
 namespace OrvanRTC {
 
 // One picture as it leaves. Times in ms.
 struct SentPicture {
   uint32_t number = 0;
-  size_t bytes = 0;      // of all packets
-  int64_t start_ms = 0;  // the first packet leaves
-  int64_t left_ms = 0;   // what completes it has left
+  size_t bytes = 0;         // of all packets
+  size_t needed_bytes = 0;  // of those that complete it
+  int64_t start_ms = 0;     // the first packet leaves
+  int64_t left_ms = 0;      // what completes it has left
 };
+
+constexpr size_t kLongPicture = 40000;  // bytes; more than a queue has room for
 
 // What one way, or the best of several, allows.
 struct WayState {
   int32_t limit_kbps = 0;   // of the pictures' packets; 0: none has shown
   bool is_overdue = false;  // the next report, as it is when the way has become full
   int64_t drained_ms = 0;   // the time when what waits on the way will have passed
+  int32_t width_kbps = 0;   // at which pictures have passed; 0: not known
 };
 
 // Times in ms, rates in kbit/s; without a lock of its own.
@@ -43,7 +49,11 @@ class WayMeter {
       // The next report may still call it good, and the first one says most.
       if (!good && took_.IsEmpty() && picture.number + 1 == end) break;
       if (!was_late_) lost_share_ += ((good ? 0 : 1) - lost_share_) / 16;
-      if (good) OnArrived(picture, picture.number + 1 == end, now_ms);
+      if (good) {
+        OnArrived(picture, picture.number + 1 == end, now_ms);
+      } else if (picture.bytes > kLongPicture) {
+        width_.OnLongLost();
+      }
     }
   }
 
@@ -94,6 +104,7 @@ class WayMeter {
   size_t oldest_ = 0;
   size_t count_ = 0;
 
+  WayWidth width_;
   Range took_;  // from the picture's end to the report
   double smooth_took_ = 0;
   Range smooth_range_;  // of the line above

@@ -35,6 +35,8 @@ class PictureFlow {
     // Not for ever: it may be the reports that do not come through.
     return way_.is_overdue && now_ms - left_ms_ < kLongestPauseMs;
   }
+  // Whoever has just come may have it, too.
+  bool IsKeyLeaving(int64_t now_ms) const { return last_is_key_ && now_ms < left_ms_; }
   // Another key picture, as long as none is confirmed; each later than the one before.
   bool IsNextKeyDue(int64_t last_key_ms, int64_t timeout_ms, int64_t now_ms) const {
     if (!any_confirmed_) timeout_ms = std::max(timeout_ms, kFirstKeyTimeoutMs);
@@ -57,19 +59,32 @@ class PictureFlow {
   // Once it is coded, and its protection known; before its packets leave.
   void OnPicture(uint32_t number, bool key_frame, size_t bytes, int64_t now_ms,
                  ReceiverFeedbackSet* receivers) {
-    const int32_t pace = key_frame ? KeyPace() : Pace();
+    int32_t pace = key_frame ? KeyPace() : Pace();
+    if (bytes > kLongPicture && way_.width_kbps > 0 && !way_.is_overdue) {
+      // No queue has room for all of it, and small pictures may have left without a limit.
+      pace = std::clamp(way_.width_kbps * 9 / 10, kSlowestPace, kFastPace);
+    }
     BcManager& own = *BcManager::GetInstance();
-    own.SetPace(pace);
     const FecLayout layout = LayOutFecFrame(bytes, own.GetFecRatioLevel(), pace);
+    // Few ways are as narrow as the first pace, at which a page of text would take seconds.
+    const int rising =
+        key_frame && !any_confirmed_ && unconfirmed_keys_ == 0 ? layout.data_packets : 0;
+    own.SetPace(pace, 0, rising);
     const auto lasts_ms = [&](int packets) {
-      const size_t packet_bytes = layout.packet_length + kUdpHeaders;
-      return pace == 0 ? 0 : static_cast<int64_t>(8 * packets * packet_bytes) / pace;
+      const auto bits = static_cast<int64_t>(8 * (layout.packet_length + kUdpHeaders));
+      int64_t ms = 0;
+      for (int i = 0; pace > 0 && i < packets; ++i) {
+        ms += bits / (i < rising ? RisingPace(pace, i) : pace);
+      }
+      return ms;
     };
     const int packets = layout.data_packets + layout.parity_packets;
     const int64_t start_ms = std::max(now_ms, left_ms_);
     left_ms_ = start_ms + lasts_ms(packets);
-    receivers->ReportSent({number, packets * (layout.packet_length + kUdpHeaders), start_ms,
-                           start_ms + lasts_ms(layout.data_packets)});
+    const size_t packet_bytes = layout.packet_length + kUdpHeaders;
+    receivers->ReportSent({number, packets * packet_bytes, layout.data_packets * packet_bytes,
+                           start_ms, start_ms + lasts_ms(layout.data_packets)});
+    last_is_key_ = key_frame;
     if (way_.is_overdue) attempts_ = std::min(attempts_ + 1, kMostAttempts);
     if (key_frame) unconfirmed_keys_ = std::min(unconfirmed_keys_ + 1, kMostUnconfirmed);
   }
@@ -79,7 +94,8 @@ class PictureFlow {
   static constexpr int64_t kLongestPauseMs = 250;
   static constexpr int64_t kFirstKeyTimeoutMs = 600;  // a narrow way needs that
   static constexpr int64_t kLongestKeyTimeoutMs = 1300;
-  static constexpr int32_t kFullPace = 400;  // where a way without a limit begins to have one
+  static constexpr int32_t kFastPace = 2000;  // of a long picture on a free way
+  static constexpr int32_t kFullPace = 400;   // where a way without a limit begins to have one
   static constexpr int32_t kFirstPace = 200;
   static constexpr int32_t kFirstKeyKbps = 95;  // coarse; what follows sharpens it
   static constexpr int32_t kSlowestPace = 40;
@@ -105,6 +121,7 @@ class PictureFlow {
   bool any_confirmed_ = false;
   int32_t attempts_ = 0;  // pictures sent although reports were overdue; each is slower
   int32_t unconfirmed_keys_ = 0;
+  bool last_is_key_ = false;
   int64_t left_ms_ = 0;  // when the last packet will have left
 };
 

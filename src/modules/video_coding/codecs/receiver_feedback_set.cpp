@@ -218,7 +218,10 @@ ReceiverFeedbackSet::Reports ReceiverFeedbackSet::TakeReports() {
     ForEachThatCounts([&](const BcManager& manager) {
       good &= manager.GetGoodBadInfo()[start + i - manager.GetGoodBadStart()] != 0;
     });
-    if (good) {
+    if (!good && start + i == last_sent_.number && now_ms < last_sent_.left_ms) {
+      end = start + i;  // not whole, since it is still leaving
+      reports.pictures = i;
+    } else if (good) {
       ++reports.good;
       reports.is_good[i] = true;
       ForgetBadFrames();
@@ -262,6 +265,7 @@ WayState ReceiverFeedbackSet::BestWay() const {
     const bool any_free = way.limit_kbps == 0 || best->limit_kbps == 0;
     best->limit_kbps = any_free ? 0 : std::max(best->limit_kbps, way.limit_kbps);
     best->is_overdue &= way.is_overdue;
+    best->width_kbps = std::max(best->width_kbps, way.width_kbps);
     best->drained_ms = std::min(best->drained_ms, way.drained_ms);
   });
   return best.value_or(WayState());
@@ -388,6 +392,7 @@ void ReceiverFeedbackSet::ReportEncoded(uint32_t frame_number, int32_t quantiser
 // Whoever joins takes over what the sender's own manager knows, and reports on pictures from
 // before.
 void ReceiverFeedbackSet::ReportSent(const SentPicture& picture) {
+  last_sent_ = picture;
   BcManager::GetInstance()->OnPictureSent(picture);
   for (const auto& [uid, receiver] : receivers_) receiver.manager->OnPictureSent(picture);
 }

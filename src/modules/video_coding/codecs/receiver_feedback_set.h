@@ -145,6 +145,7 @@ class ReceiverFeedbackSet {
 
   std::array<int64_t, 256> sent_ms_ = {};  // by picture number
   std::optional<uint32_t> newest_sent_;
+  SentPicture last_sent_;
 
   int32_t fec_mode_ = 0;
   int32_t fec_interval_ms_ = 1000;

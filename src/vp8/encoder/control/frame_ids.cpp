@@ -166,9 +166,9 @@ void vp8_read_extra(vp8_comp* cpi, const vid_codec_extra_t& extra, int64_t area)
                                      [area](const Step& s) { return area > s.above; });
     rc.maximum_buffer_size = step.buffer;
     rc.optimal_buffer_level = step.buffer / 2;
-    // On a way this narrow, more pictures are worth more than finer ones. Small pictures become
-    // smaller instead.
-    const bool narrow = extra.target_bitrate < 100 && area > 107520;
+    // On a way this narrow, 100 kbit/s for 640x360, more pictures are worth more than finer ones.
+    // Small pictures become smaller instead.
+    const bool narrow = extra.target_bitrate * int64_t{2304} < area && area > 107520;
     rc.worst_quality = narrow ? 115 : step.worst_quality;
   }
 

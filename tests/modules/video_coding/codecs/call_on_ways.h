@@ -266,6 +266,7 @@ class CallOnWays : public EncodedImageCallback, public CodecObserver {
     }
   }
 
+  int page_s = 0;  // shows a page of text for so long, then another; 0: a camera's pictures
   std::map<uint32_t, std::unique_ptr<Receiver>> receivers;  // by user
   std::vector<double> key_pictures_s;                       // of the main stream, when they left
   std::vector<size_t> sent_bytes;                           // in each second, both streams
@@ -273,15 +274,42 @@ class CallOnWays : public EncodedImageCallback, public CodecObserver {
  private:
   static constexpr int64_t kStartMs = 100000;
 
-  void Film() {
+  const DrawnPicture& NextPicture() {
     constexpr int kPictures = 100;  // forth and back
     auto& clip = clips_[{width_, height_}];
     int index = picture_++ % (2 * kPictures);
     if (index >= kPictures) index = 2 * kPictures - 1 - index;
     if (clip.empty()) clip.resize(kPictures);
     if (clip[index].plane[0].empty()) clip[index] = DrawnClip("pan", width_, height_).Draw(index);
-    const DrawnPicture& drawn = clip[index];
+    return clip[index];
+  }
+  // Lines of small letters.
+  const DrawnPicture& Page(int number) {
+    DrawnPicture& page = pages_[number];
+    if (!page.plane[0].empty()) return page;
+    page = DrawnPicture(width_, height_);
+    for (auto& plane : page.plane) std::ranges::fill(plane, uint8_t{128});
+    std::ranges::fill(page.plane[0], uint8_t{235});
+    std::minstd_rand random(static_cast<unsigned>(number + 1));
+    for (int top = 20; top + 9 < height_; top += 17) {
+      for (int left = 20; left + 6 < width_ - 20; left += 7) {
+        uint32_t strokes = static_cast<uint32_t>(random() & random()) >> 4;
+        if (random() % 5 == 0) continue;
+        for (int i = 0; i < 15; ++i, strokes >>= 1) {
+          if ((strokes & 1) == 0) continue;
+          for (int dot = 0; dot < 4; ++dot) {
+            const int x = left + 2 * (i % 3) + dot % 2, y = top + 2 * (i / 3) + dot / 2;
+            page.plane[0][static_cast<size_t>(y * width_ + x)] = 16;
+          }
+        }
+      }
+    }
+    return page;
+  }
 
+  void Film() {
+    const DrawnPicture& drawn =
+        page_s ? Page(static_cast<int>(now_ms_ / 1000) / page_s) : NextPicture();
     const auto size = [&](int plane) { return static_cast<int>(drawn.plane[plane].size()); };
     frame_.AssignPlanes(size(0), drawn.plane[0].data(), size(1), drawn.plane[1].data(), size(2),
                         drawn.plane[2].data(), width_, height_, width_, drawn.ChromaWidth(),
@@ -301,10 +329,12 @@ class CallOnWays : public EncodedImageCallback, public CodecObserver {
     int level = BcManager::GetInstance()->GetFecRatioLevel();
     if (stream == 1 && type_ == kVideoCodecH264) level = first ? 1 : 0;
     FecRtpEncoder& packer = packers_[stream];
-    const int pace = stream == 0 ? BcManager::GetInstance()->GetPace() : 0;
+    int pace = stream == 0 ? BcManager::GetInstance()->GetPace() : 0;
     const int count =
         packer.Encode(image.data, image.timestamp, static_cast<uint32_t>(number), level, pace);
+    int index = 0;
     for (Bytes& packet : Packets(packer, count)) {
+      if (stream == 0) pace = BcManager::GetInstance()->GetPace(0, index++);
       packet[1] = (packet[1] & 0x80) | (type_ == kVideoCodecVP8 ? 36 : 40);
       sent_bytes.back() += packet.size();
       const auto send = [this, stream, first, packet] {
@@ -334,6 +364,7 @@ class CallOnWays : public EncodedImageCallback, public CodecObserver {
 
   static inline SettableClock clock_{0};
   static inline std::map<std::pair<int, int>, std::vector<DrawnPicture>> clips_;
+  std::map<int, DrawnPicture> pages_;
 
   const VideoCodecType type_;
   int width_, height_;

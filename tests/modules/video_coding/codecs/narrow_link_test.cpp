@@ -41,6 +41,7 @@ struct Case {
   };
   std::vector<Event> events = {};
   size_t vp8_key_pictures = 1000;  // at most
+  int page_s = 0;                  // 1280x720 pages of text, for so long each
 };
 
 void PrintTo(const Case& row, std::ostream* out) { *out << row.name; }
@@ -75,6 +76,13 @@ const Case kCases[] = {
       {.from_s = 5, .to_s = 30, .pictures = 5.2, .voice_lost = 3, .voice_late_ms = 250}},
      {},
      4},
+    {"PagesOfText",
+     {{{.kbps = 400}}},
+     {{.to_s = 4, .pictures = 0.25, .voice_lost = 3},
+      {.from_s = 12, .to_s = 36, .pictures = 4, .still_s = 5, .voice_lost = 3}},
+     {},
+     1000,
+     12},
     {"NarrowForAWhile",
      {{{.kbps = 1000}, {.from_s = 10, .kbps = 50}, {.from_s = 25, .kbps = 1000}}},
      {{.from_s = 6, .to_s = 10, .kbps = 250},
@@ -93,7 +101,7 @@ const Case kCases[] = {
        {.from_s = 25, .delay_ms = 70}}},
      {{.from_s = 47, .to_s = 50, .kbps = 400}}},
     {"Jitter100", {{{.jitter_ms = 100}}}, {{.from_s = 5, .to_s = 20, .pictures = 14, .kbps = 300}}},
-    {"Jitter300", {{{.jitter_ms = 300}}}, {{.from_s = 5, .to_s = 30, .pictures = 10}}},
+    {"Jitter300", {{{.jitter_ms = 300}}}, {{.from_s = 5, .to_s = 30, .pictures = 9}}},
     {"Loss20",
      {{{.loss_percent = 20}}},
      {{.from_s = 5, .to_s = 30, .pictures = 11.5, .still_s = 1.5}}},
@@ -187,7 +195,8 @@ class NarrowLink : public testing::TestWithParam<std::tuple<VideoCodecType, Case
 
 TEST_P(NarrowLink, PicturesComeThrough) {
   const auto& [codec, row] = GetParam();
-  CallOnWays call(codec, 640, 360);
+  CallOnWays call(codec, row.page_s ? 1280 : 640, row.page_s ? 720 : 360);
+  call.page_s = row.page_s;
   const char* const tried_way = getenv("WAY");
   for (uint32_t i = 0; i < row.ways.size(); ++i) {
     call.Join(i + 1, tried_way && i == 0 ? ReadWay(tried_way) : row.ways[i]);

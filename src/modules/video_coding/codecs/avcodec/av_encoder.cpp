@@ -383,7 +383,8 @@ int32_t AVEncoder::SetFecMode(int32_t mode, int32_t interval_ms) {
 }
 
 int32_t AVEncoder::SetEncoderMode(int32_t mode) {
-  control_.BeginAnew(mode != 0);
+  // The key picture that is leaving is for whoever has just come, too.
+  if (mode == 0 || !control_.IsKeyLeaving(TickTime::NowMs())) control_.BeginAnew(mode != 0);
   return kAnswerToMode;
 }
 

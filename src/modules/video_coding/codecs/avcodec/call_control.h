@@ -30,6 +30,7 @@ class H264CallControl {
   void ChangeSize(int32_t width, int32_t height);
   // Waits for a new confirmation.
   void BeginAnew(bool force_key_frame);
+  bool IsKeyLeaving(int64_t now_ms) const { return flow_.IsKeyLeaving(now_ms); }
 
   // The picture that the encoder coded last.
   struct CodedPicture {

@@ -47,6 +47,7 @@ class VP8FrameControl {
   // Whether a frame may follow now, so that no second has more frames than the rate allows.
   bool IsDue(uint32_t now_ms) const;
 
+  bool IsKeyLeaving(int64_t now_ms) const { return flow_.IsKeyLeaving(now_ms); }
   bool IsConnected() const { return record_.connected == 1; }
   int32_t LastTotalKbps() const { return last_total_kbps_; }
 

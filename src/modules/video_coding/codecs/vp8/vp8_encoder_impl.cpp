@@ -422,7 +422,8 @@ int32_t VP8EncoderImpl::StopYuvTestInput() {
 }
 
 int32_t VP8EncoderImpl::SetEncoderMode(int32_t mode) {
-  control_.BeginAnew(mode != 0);
+  // The key picture that is leaving is for whoever has just come, too.
+  if (mode == 0 || !control_.IsKeyLeaving(TickTime::NowMs())) control_.BeginAnew(mode != 0);
   return kVcmOk;
 }
 
