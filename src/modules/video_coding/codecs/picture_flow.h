@@ -70,18 +70,17 @@ class PictureFlow {
     const int rising =
         key_frame && !any_confirmed_ && unconfirmed_keys_ == 0 ? layout.data_packets : 0;
     own.SetPace(pace, 0, rising);
+    const size_t packet_bytes = layout.packet_length + kUdpHeaders;
     const auto lasts_ms = [&](int packets) {
-      const auto bits = static_cast<int64_t>(8 * (layout.packet_length + kUdpHeaders));
-      int64_t ms = 0;
+      double ms = 0;
       for (int i = 0; pace > 0 && i < packets; ++i) {
-        ms += bits / (i < rising ? RisingPace(pace, i) : pace);
+        ms += 8.0 * static_cast<double>(packet_bytes) / (i < rising ? RisingPace(pace, i) : pace);
       }
-      return ms;
+      return static_cast<int64_t>(ms);
     };
     const int packets = layout.data_packets + layout.parity_packets;
     const int64_t start_ms = std::max(now_ms, left_ms_);
     left_ms_ = start_ms + lasts_ms(packets);
-    const size_t packet_bytes = layout.packet_length + kUdpHeaders;
     receivers->ReportSent({number, packets * packet_bytes, layout.data_packets * packet_bytes,
                            start_ms, start_ms + lasts_ms(layout.data_packets)});
     last_is_key_ = key_frame;
