@@ -24,9 +24,9 @@ class DecodeResultObserver {
   ~DecodeResultObserver() = default;
 };
 
-// Of a picture that leaves ever faster, from its 17th packet to the 33rd.
+// Of a picture that leaves ever faster, up to four times as fast.
 constexpr int32_t RisingPace(int32_t kbps, int32_t packet) {
-  return kbps * std::clamp(packet, 16, 32) / 16;
+  return kbps * std::clamp(packet, 16, 64) / 16;
 }
 
 // There is one for the whole process, the sender's, and one for each remote user. Handed on as a
