@@ -14,10 +14,9 @@ constexpr int32_t kLargePicture = 640 * 360;
 
 class User {
  public:
-  // loss: 0 to 1. queued_ms: how much the delay has grown on the way.
-  void Report(uint16_t bandwidth_kbps, double loss, int32_t queued_ms) {
+  // loss: 0 to 1.
+  void Report(uint16_t bandwidth_kbps, double loss) {
     const auto loss_field = static_cast<uint16_t>(loss * 32768 + 0.5);
-    const uint32_t queued_field = 0x80000000u - static_cast<uint32_t>(queued_ms);
     std::vector<uint8_t> message{0xAA, 0xAA, 0x84, 18, 0};
     const auto put = [&](uint32_t value, int bytes) {
       while (bytes-- > 0) message.push_back(static_cast<uint8_t>(value >> (8 * bytes)));
@@ -29,7 +28,7 @@ class User {
     put(0, 3);
     put(kBandwidthIndicate, 1);
     put(0x80000000, 4);
-    put(queued_field, 4);
+    put(0x80000000, 4);
     manager.OnReceivedBackChannelData(message);
   }
 
@@ -71,71 +70,47 @@ TEST(SendDecisions, TheRateFollowsTheReports) {
     int32_t pixels;
     int32_t expected;  // kbit/s for the video's link
   } cases[] = {
-      {"first check", [](User& user) { user.Report(1000, 0, 0); }, kLargePicture, 500},
-      {"calm",
+      {"first check", [](User& user) { user.Report(1000, 0); }, kLargePicture, 500},
+      {"rises while there is no queue",
        [](User& user) {
          user.CheckBandwidth();
-         user.Report(100, 0, 10);
+         user.Report(100, 0);
          user.manager.SetMaxVideoBitrate(2000);
          user.manager.SetMaxVideoBandwidth(640);
        },
-       kLargePicture, 665},
-      {"a little queued",
-       [](User& user) {
-         user.CheckBandwidth();
-         user.Report(100, 0, 25);
-         user.manager.SetMaxVideoBitrate(2000);
-         user.manager.SetMaxVideoBandwidth(640);
-       },
-       kLargePicture, 654},
-      {"much queued",
-       [](User& user) {
-         user.CheckBandwidth();
-         user.Report(100, 0, 50);
-         user.manager.SetMaxVideoBitrate(2000);
-         user.manager.SetMaxVideoBandwidth(640);
-       },
-       kLargePicture, 640},
-      {"as much, but for long: the way has become longer, or clocks drift",
-       [](User& user) {
-         user.CheckBandwidth();
-         for (int i = 0; i < 21; ++i) user.Report(100, 0, 50);
-         user.manager.SetMaxVideoBitrate(2000);
-         user.manager.SetMaxVideoBandwidth(640);
-       },
-       kLargePicture, 665},
+       kLargePicture, 735},
       {"never below what arrives",
        [](User& user) {
          user.CheckBandwidth();
-         user.Report(100, 0, 1000);
+         user.Report(100, 0);
          user.manager.SetMaxVideoBandwidth(30);
        },
        kLargePicture, 100},
       {"the lowest rate",
        [](User& user) {
          user.CheckBandwidth();
-         user.Report(40, 0, 1000);
+         user.Report(40, 0);
          user.manager.SetMaxVideoBandwidth(30);
        },
        kLargePicture, 49},
       {"lossy: twice what arrives",
        [](User& user) {
          user.CheckBandwidth();
-         user.Report(200, 0.9, 1000);
+         user.Report(200, 0.9);
          user.manager.SetMaxVideoBandwidth(640);
        },
        kLargePicture, 400},
-      {"small picture", [](User& user) { user.Report(600, 0, 0); }, 320 * 180, 400},
+      {"small picture", [](User& user) { user.Report(600, 0); }, 320 * 180, 400},
       {"cap by the encoder",
        [](User& user) {
-         user.Report(600, 0, 0);
+         user.Report(600, 0);
          user.manager.SetMaxVideoBitrate(250);
        },
        kLargePicture, 250},
       {"cap beyond all sense",
        [](User& user) {
          user.CheckBandwidth();
-         user.Report(65535, 0, 1000);
+         user.Report(65535, 0);
          user.manager.SetMaxVideoBitrate(UINT32_MAX);
        },
        1280 * 720, 65535},
@@ -152,7 +127,7 @@ TEST(SendDecisions, TheRateFollowsTheReports) {
 TEST(SendDecisions, OtherTrafficLeavesLessButNeverNegativeRates) {
   User user;
   user.manager.SetReservedRate(90000);
-  user.Report(600, 0, 0);
+  user.Report(600, 0);
   user.CheckBandwidth();
   EXPECT_EQ(user.manager.GetTotalRate(), 360);
   user.manager.SetReservedRate(10000000);
@@ -170,7 +145,7 @@ TEST(SendDecisions, ProtectionFollowsTheSmoothedLoss) {
                {0.12, 3, 0, 337}, {0.22, 2, 0, 300},   {0.3, 1, 0, 225}};
   for (const auto& one : cases) {
     User user;
-    user.Report(600, one.loss * 8 / 3, 0);  // three eighths of a first report count
+    user.Report(600, one.loss * 8 / 3);  // three eighths of a first report count
     const User::Check check = user.CheckBandwidth();
     EXPECT_EQ(check.level, one.level) << one.loss;
     EXPECT_EQ(check.adaptive_length, one.adaptive_length) << one.loss;
@@ -185,7 +160,7 @@ TEST(SendDecisions, ProtectionFollowsTheSmoothedLoss) {
   }
   User slow;
   slow.manager.SetMaxVideoBitrate(120);
-  slow.Report(100, 0.3, 0);
+  slow.Report(100, 0.3);
   EXPECT_EQ(slow.CheckBandwidth().level, 0) << "no room for parity";
 }
 

@@ -172,8 +172,6 @@ void BcManager::State::OnMessage(const BackChannelMessage& message) {
 }
 
 void BcManager::State::OnNetworkStatistics(std::span<const uint8_t> payload) {
-  // Signed values travel with this added.
-  constexpr int64_t kSignOffset = 0x80000000;
   BigEndianReader reader(payload);
   NetworkReport report;
   report.bandwidth_kbps = reader.Read16();
@@ -181,9 +179,8 @@ void BcManager::State::OnNetworkStatistics(std::span<const uint8_t> payload) {
   report.loss = reader.Read16() / 32768.0;
   CheckTag(reader.Read8(), kPacketLossBurst, "kPacketLossBurst");
   reader.Skip(3);  // lengths of loss bursts
+  // How the delay developed follows. The reports on pictures show that sooner.
   CheckTag(reader.Read8(), kBandwidthIndicate, "kBandwidthIndicate");
-  report.delay_percent = reader.Read32() - kSignOffset;
-  report.accumulated_ms = kSignOffset - reader.Read32();
 
   std::lock_guard guard(lock_);
   values_.decisions.OnNetworkReport(report);

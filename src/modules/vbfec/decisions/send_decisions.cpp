@@ -14,13 +14,12 @@ namespace {
 // Of the rate that the link carries, the video takes nine tenths: 900 bit/s of each kbit/s.
 constexpr int32_t kVideoShare = 900;
 constexpr int32_t kHighestRate = INT32_MAX / kVideoShare;
-constexpr int32_t kBaseReports = 10;
 constexpr int32_t kLeastFreeRate = 300;  // kbit/s
 
 // Small pictures need no more than this, however wide the link.
 struct SizeLimit {
   int32_t cap;
-  int32_t threshold;   // below it the rate recovers from a bad phase, and the delay starts over
+  int32_t threshold;   // below it the rate recovers from a bad phase
   int32_t first_free;  // the least as soon as the way is known to be wide
 };
 
@@ -47,13 +46,6 @@ void SendDecisions::OnNetworkReport(const NetworkReport& report) {
       SaturateToInt32(std::max<int64_t>(int64_t{report.bandwidth_kbps} + reserved_bps_ / 1000, 0));
   smoothed_loss_ = report.loss >= smoothed_loss_ ? (5 * smoothed_loss_ + 3 * report.loss) / 8
                                                  : (7 * smoothed_loss_ + report.loss) / 8;
-  accumulated_ms_ = report.accumulated_ms;
-  // The least of the last ten or more: clocks drift, and a way may become longer.
-  if (++base_reports_ > kBaseReports) {
-    earlier_base_ms_ = std::exchange(accumulated_base_ms_, accumulated_ms_);
-    base_reports_ = 1;
-  }
-  accumulated_base_ms_ = std::min(accumulated_base_ms_, accumulated_ms_);
 }
 
 void SendDecisions::OnFrameEncoded(uint32_t frame_number, int64_t now_ms) {
@@ -77,7 +69,7 @@ SendDecisions::Outcome SendDecisions::CheckBandwidth(int32_t picture_pixels) {
     bandwidth_ = std::clamp(bandwidth_, 300, 600);
     max_video_bandwidth_ = bandwidth_ - 100;
   } else {
-    FollowDelay(LimitFor(picture_pixels).first_free);
+    FollowWay(LimitFor(picture_pixels).first_free);
     max_video_bandwidth_ = std::max(max_video_bandwidth_, bandwidth_);
     if (smoothed_loss_ > 0.2 && bandwidth_ > 150) {
       max_video_bandwidth_ =
@@ -115,8 +107,8 @@ SendDecisions::Outcome SendDecisions::CheckBandwidth(int32_t picture_pixels) {
   return {fec_level_, adaptive_length, static_cast<int32_t>(smoothed_loss_ * 100)};
 }
 
-// Rises while frames arrive without delay. What to do when there is a queue is the meter's to say.
-void SendDecisions::FollowDelay(int32_t first_free_kbps) {
+// Rises until there is a queue. How much to send then is the meter's to say.
+void SendDecisions::FollowWay(int32_t first_free_kbps) {
   if (const int32_t way_kbps = way_.State(0).limit_kbps; way_kbps > 0) {
     // Once it is free again, the rate goes on from what it carried when it was full.
     if (way_.WasFull()) {
@@ -124,25 +116,16 @@ void SendDecisions::FollowDelay(int32_t first_free_kbps) {
     }
     return;
   }
-  const int64_t queued_ms = accumulated_ms_ - std::min(accumulated_base_ms_, earlier_base_ms_);
   int64_t rate = max_video_bandwidth_;
   // The first pictures left spread, so the receiver could not see how much the way carries.
   if (!std::exchange(way_was_free_, true)) rate = std::max<int64_t>(rate, first_free_kbps);
-  if (queued_ms <= 19) {
-    rate += rate / 64 + 15;
-  } else if (queued_ms <= 29) {
-    rate += rate / 128 + 9;
-  } else if (queued_ms <= 49) {
-    rate += rate / 128 + 6;
-  }
+  rate += rate / 8 + 15;
   max_video_bandwidth_ = SaturateToInt32(rate);
 }
 
 void SendDecisions::LimitByPictureSize(int32_t picture_pixels) {
   const SizeLimit limit = LimitFor(picture_pixels);
-  if (max_video_bandwidth_ < limit.threshold) {
-    accumulated_base_ms_ = earlier_base_ms_ = accumulated_ms_;
-  } else {
+  if (max_video_bandwidth_ >= limit.threshold) {
     const int64_t cap =
         int64_t{reserved_bps_} / kVideoShare + (max_bitrate_ > 0 ? max_bitrate_ : limit.cap);
     max_video_bandwidth_ = SaturateToInt32(std::min<int64_t>(max_video_bandwidth_, cap));

@@ -13,9 +13,7 @@ namespace OrvanRTC {
 
 struct NetworkReport {
   uint32_t bandwidth_kbps = 0;
-  double loss = 0;             // 0 to 2
-  int64_t delay_percent = 0;   // of the time measured; negative while packets take ever longer
-  int64_t accumulated_ms = 0;  // delay that has built up; grows with a queue on the link
+  double loss = 0;  // 0 to 2
 };
 
 // Copyable, without a lock of its own. Rates are in kbit/s unless said otherwise.
@@ -56,7 +54,7 @@ class SendDecisions {
   void SetReferenceKind(int32_t kind) { reference_kind_ = kind; }
 
  private:
-  void FollowDelay(int32_t first_free_kbps);
+  void FollowWay(int32_t first_free_kbps);
   void LimitByPictureSize(int32_t picture_pixels);
 
   // Set from outside; the first four outlive a reset.
@@ -68,10 +66,6 @@ class SendDecisions {
 
   int32_t bandwidth_ = 0;
   double smoothed_loss_ = 0;
-  int64_t accumulated_ms_ = 0;
-  int64_t accumulated_base_ms_ = 0;  // its calm state, of the last reports and of those before
-  int64_t earlier_base_ms_ = 0;
-  int32_t base_reports_ = 0;
   RoundTripDelay round_trip_;
   std::array<uint32_t, 256> encode_times_ms_ = {};  // by frame number; 0: none
 

@@ -1,8 +1,9 @@
 // What the way to a remote user carries, read from how long the reports on single pictures take.
 // They show a full way long before the user's next figures on the network do.
 //
-// While a way is full, reports come one picture's transmission apart, and later than over a free
-// one. Jitter and a longer way make reports late, too, but there it doesn't help to send less.
+// For each of some widths it plays through how long the pictures would have waited on such a way.
+// The reports of a full way come as late as one of these says. Jitter, and a way that became
+// longer, make them late, too, but no width explains when.
 #ifndef MODULES_VBFEC_DECISIONS_WAY_METER_H_
 #define MODULES_VBFEC_DECISIONS_WAY_METER_H_
 
@@ -39,6 +40,7 @@ struct WayState {
 // Times in ms, rates in kbit/s; without a lock of its own.
 class WayMeter {
  public:
+  WayMeter();
   void OnSent(const SentPicture& picture);
   // On all pictures before `end`, of which `is_good` knows those that arrived.
   template <typename IsGood>
@@ -48,7 +50,9 @@ class WayMeter {
       const bool good = is_good(picture.number);
       // The next report may still call it good, and the first one says most.
       if (!good && took_.IsEmpty() && picture.number + 1 == end) break;
-      if (!was_late_) lost_share_ += ((good ? 0 : 1) - lost_share_) / 16;
+      if (!is_full_) lost_share_ += ((good ? 0 : 1) - lost_share_) / 16;
+      lost_since_overdue_ |= !good;
+      PlayThrough(picture);
       if (good) {
         OnArrived(picture, picture.number + 1 == end, now_ms);
       } else if (picture.bytes > kLongPicture) {
@@ -80,48 +84,44 @@ class WayMeter {
     int64_t since_ms_ = -1;
   };
 
-  // Since reports began to be late.
-  struct Late {
-    int reports = 0;          // since the last judgement
-    double all_ms = 0;        // that their pictures took to pass
-    double bits = 0, ms = 0;  // of the last one
-    double width = 0;         // the most that two in a row showed
-    int cuts = 0;
-    int64_t cut_ms = 0;  // of the last cut; 0: none
-    int64_t cut_queue_ms = 0;
-    double limit_before = 0;
+  // A way of some width that all pictures pass, too.
+  struct Trial {
+    double kbps = 0;       // 0: no picture waits
+    double free_ms = 0;    // when the last one has passed
+    double waited_ms = 0;  // the last one
+    // Of the time until the reports without that wait, on average over the last dozen.
+    double mean_ms = 0;
+    double variance = 0;
   };
 
+  bool IsNarrow() const;
   void DropOldest();
   bool IsOverdue(int64_t now_ms) const;
+  void PlayThrough(const SentPicture& picture);
   void OnArrived(const SentPicture& picture, bool newest, int64_t now_ms);
-  void FollowJumps(int64_t queued_ms, double elapsed_ms, int64_t now_ms);
-  void OnInTime(bool shows_limit, double elapsed_ms, int64_t now_ms);
-  void OnLate(double bits, double ms, int64_t queued_ms, int64_t now_ms);
-  void Judge(int64_t queued_ms, int64_t now_ms);
+  void Begin(const SentPicture& picture, int64_t now_ms);
+  void OnFull(const Trial& way, int64_t now_ms);
+  void OnNotFull(double elapsed_ms, int64_t now_ms);
 
   std::array<SentPicture, kMostPictures> pictures_ = {};  // under way, a ring
   size_t oldest_ = 0;
   size_t count_ = 0;
 
+  std::array<Trial, 23> trials_;  // the first one without a limit, the last one as good as free
+  int compared_ = 0;              // reports with them, up to a dozen
+
   WayWidth width_;
   Range took_;  // from the picture's end to the report
-  double smooth_took_ = 0;
-  Range smooth_range_;  // of the line above
   int64_t last_report_ms_ = 0;
   double limit_ = 0;  // 0: none
+  bool is_full_ = false;
   bool was_full_ = false;
+  int32_t full_kbps_ = 0;  // how wide it was then
   int64_t calm_since_ms_ = 0;
   int64_t drained_ms_ = 0;
-  Late late_;
   std::optional<double> limit_before_overdue_;
-  bool was_late_ = false;
-  int64_t last_queued_ms_ = 0;
-  int64_t jumped_ms_ = 0;   // when that grew by more than a queue does
-  double joint_share_ = 0;  // of the pictures, those that came together with a late one before them
-  bool has_jitter_ = false;
-  int64_t jitter_until_ms_ = 0;  // at least
-  double lost_share_ = 0;        // of the pictures, while the way wasn't full
+  bool lost_since_overdue_ = false;
+  double lost_share_ = 0;  // of the pictures, while the way wasn't full
 };
 
 }  // namespace OrvanRTC

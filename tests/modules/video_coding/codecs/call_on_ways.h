@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -34,7 +35,8 @@ struct Stretch {
   bool stands_still = false;  // what comes waits until the next stretch; nothing is lost
 };
 
-// From the sender to one receiver, and back for the reports.
+// From the sender to one receiver, and back for the reports. They share their direction with what
+// the receiver sends: as much as he gets, a moment later.
 class Way {
  public:
   Way(std::vector<Stretch> stretches, unsigned seed)
@@ -42,19 +44,15 @@ class Way {
 
   // Arrival of what is sent now, in ms, or -1: what would wait for more than 300 ms is lost.
   double Pass(size_t bytes, double now_ms) {
-    constexpr double kQueueMs = 300, kHeaders = 28;
-    const Stretch& stretch = Now(now_ms);
-    free_ms_ = std::max(free_ms_, now_ms);
-    if (stretch.stands_still) {
-      free_ms_ = std::max(free_ms_, 1000 * (&stretch + 1)->from_s);
-    } else if (free_ms_ - now_ms > kQueueMs) {
-      return -1;
-    }
-    free_ms_ += 8 * (static_cast<double>(bytes) + kHeaders) / stretch.kbps;
-    return Deliver(stretch, free_ms_);
+    others_.emplace_back(now_ms + 30, bytes);
+    return Deliver(Queue(&there_free_ms_, bytes, now_ms), now_ms);
   }
-  // The other direction is free.
-  double PassBack(double now_ms) { return Deliver(Now(now_ms), now_ms); }
+  double PassBack(size_t bytes, double now_ms) {
+    for (; !others_.empty() && others_.front().first <= now_ms; others_.pop_front()) {
+      Queue(&back_free_ms_, others_.front().second, others_.front().first);
+    }
+    return Deliver(Queue(&back_free_ms_, bytes, now_ms), now_ms);
+  }
 
  private:
   const Stretch& Now(double now_ms) const {
@@ -62,15 +60,30 @@ class Way {
     while (i + 1 < stretches_.size() && 1000 * stretches_[i + 1].from_s <= now_ms) ++i;
     return stretches_[i];
   }
-  double Deliver(const Stretch& stretch, double sent_ms) {
+  // When it has left, or -1.
+  double Queue(double* free_ms, size_t bytes, double now_ms) const {
+    constexpr double kQueueMs = 300, kHeaders = 28;
+    const Stretch& stretch = Now(now_ms);
+    *free_ms = std::max(*free_ms, now_ms);
+    if (stretch.stands_still) {
+      *free_ms = std::max(*free_ms, 1000 * (&stretch + 1)->from_s);
+    } else if (*free_ms - now_ms > kQueueMs) {
+      return -1;
+    }
+    return *free_ms += 8 * (static_cast<double>(bytes) + kHeaders) / stretch.kbps;
+  }
+  double Deliver(double left_ms, double now_ms) {
+    const Stretch& stretch = Now(now_ms);
     const double loss = std::uniform_real_distribution<>(0, 100)(random_);
     const double jitter = std::uniform_real_distribution<>(0, 1)(random_) * stretch.jitter_ms;
-    return loss < stretch.loss_percent ? -1 : sent_ms + stretch.delay_ms + jitter;
+    const bool lost = left_ms < 0 || loss < stretch.loss_percent;
+    return lost ? -1 : left_ms + stretch.delay_ms + jitter;
   }
 
   const std::vector<Stretch> stretches_;
   std::minstd_rand random_;
-  double free_ms_ = 0;
+  double there_free_ms_ = 0, back_free_ms_ = 0;
+  std::deque<std::pair<double, size_t>> others_;  // packets of the receiver, by time
 };
 
 class CallOnWays : public EncodedImageCallback, public CodecObserver {
@@ -90,7 +103,7 @@ class CallOnWays : public EncodedImageCallback, public CodecObserver {
         : Viewer(CreateVideoDecoder(call->type_), VideoCodec()),
           manager(std::make_shared<BcManager>(BcManager(clock), static_cast<int32_t>(uid))),
           call_(*call),
-          way_(std::move(way), uid),
+          way_(std::move(way), uid + call->seed),
           end_(ReceivingEnd::Create(uid, clock)) {
       end_->decoder->SetBandwidthScale(1);
       end_->on_frame = [this](const HandedOnFrame& frame) {
@@ -124,7 +137,7 @@ class CallOnWays : public EncodedImageCallback, public CodecObserver {
       Now().voice_late_ms += at_ms < 0 ? 0 : at_ms - call_.now_ms_;
     }
     void Report(std::span<const uint8_t> message) {
-      const double at_ms = way_.PassBack(call_.now_ms_);
+      const double at_ms = way_.PassBack(message.size(), call_.now_ms_);
       if (at_ms < 0 || reports_nothing) return;
       call_.under_way_.emplace(at_ms, [this, copy = Bytes(message.begin(), message.end())] {
         manager->OnReceivedBackChannelData(copy);
@@ -266,7 +279,8 @@ class CallOnWays : public EncodedImageCallback, public CodecObserver {
     }
   }
 
-  int page_s = 0;  // shows a page of text for so long, then another; 0: a camera's pictures
+  unsigned seed = 0;  // another one draws other jitter and losses
+  int page_s = 0;     // shows a page of text for so long, then another; 0: a camera's pictures
   std::map<uint32_t, std::unique_ptr<Receiver>> receivers;  // by user
   std::vector<double> key_pictures_s;                       // of the main stream, when they left
   std::vector<size_t> sent_bytes;                           // in each second, both streams

@@ -1,6 +1,7 @@
 // What the receivers of a video call see and hear over ways that are narrow, that change, or that
 // one of several users has. SHOW_WAYS=rows prints the figures, SHOW_WAYS=seconds what each receiver
-// got in each second, and WAY=... gives the first one another way (see ReadWay).
+// got in each second, WAY=... gives the first one another way (see ReadWay), and SEED=1, 2, ...
+// draws other jitter and losses.
 #include <gtest/gtest.h>
 
 #include <cstdint>
@@ -101,7 +102,8 @@ const Case kCases[] = {
        {.from_s = 25, .delay_ms = 70}}},
      {{.from_s = 47, .to_s = 50, .kbps = 400}}},
     {"Jitter100", {{{.jitter_ms = 100}}}, {{.from_s = 5, .to_s = 20, .pictures = 14, .kbps = 300}}},
-    {"Jitter300", {{{.jitter_ms = 300}}}, {{.from_s = 5, .to_s = 30, .pictures = 9}}},
+    {"Jitter300", {{{.jitter_ms = 300}}}, {{.from_s = 5, .to_s = 30, .pictures = 10}}},
+    {"Jitter400", {{{.jitter_ms = 400}}}, {{.from_s = 5, .to_s = 30, .pictures = 7}}},
     {"Loss20",
      {{{.loss_percent = 20}}},
      {{.from_s = 5, .to_s = 30, .pictures = 11.5, .still_s = 1.5}}},
@@ -197,6 +199,7 @@ TEST_P(NarrowLink, PicturesComeThrough) {
   const auto& [codec, row] = GetParam();
   CallOnWays call(codec, row.page_s ? 1280 : 640, row.page_s ? 720 : 360);
   call.page_s = row.page_s;
+  if (const char* const seed = getenv("SEED")) call.seed = static_cast<unsigned>(atoi(seed));
   const char* const tried_way = getenv("WAY");
   for (uint32_t i = 0; i < row.ways.size(); ++i) {
     call.Join(i + 1, tried_way && i == 0 ? ReadWay(tried_way) : row.ways[i]);

@@ -25,6 +25,7 @@ constexpr uint32_t kRealTime = 1;  // deadline
 constexpr int32_t kNoReferenceItself = 4;
 constexpr int32_t kSlowKeyInterval = 6;  // pictures of the small stream, while it has few
 constexpr int32_t kSlowQuantiser = 80;
+constexpr int32_t kAloneQuantiser = 40;  // finer ones need more than anybody asks for
 
 uint32_t NowMs() { return static_cast<uint32_t>(TickTime::NowMs()); }
 
@@ -240,8 +241,10 @@ int32_t VP8EncoderImpl::EncodeSecond(const I420VideoFrame& frame, const I420Vide
   second.frame_id = main.frame_id;
   second.last_ref_frame_id = main.last_ref_frame_id;
   second.ref2_frame_id = main.ref2_frame_id;
-  second.frame_quantiser =
-      small_stream_is_slow_ ? std::max(main.frame_quantiser, kSlowQuantiser) : main.frame_quantiser;
+  const int32_t least_quantiser = small_stream_is_slow_ ? kSlowQuantiser
+                                  : main_is_unseen_     ? kAloneQuantiser
+                                                        : 0;
+  second.frame_quantiser = std::max(main.frame_quantiser, least_quantiser);
   second.frame_rate = main.frame_rate;
 
   Scaler scaler;
