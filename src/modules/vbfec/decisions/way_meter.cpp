@@ -27,6 +27,9 @@ constexpr double kUnexplained = 0.5;
 constexpr double kUnexplainedOnNarrow = 0.65;
 constexpr double kShareOfWidth = 0.9;
 constexpr double kShareWhileLost = 0.8;  // of the limit before
+constexpr int64_t kLateOnNarrowMs = 100;
+constexpr double kFallOnNarrow = 0.4;  // each second
+constexpr double kJitterMs = 80;       // from one report to the next
 
 // Rises by this share each second, and faster the longer the way is not full again.
 struct Rise {
@@ -58,6 +61,7 @@ WayMeter::WayMeter() {
 }
 
 bool WayMeter::IsNarrow() const { return limit_ > 0 && limit_ < kNarrow; }
+bool WayMeter::HasJitter() const { return step_variance_ > kJitterMs * kJitterMs; }
 
 void WayMeter::DropOldest() {
   oldest_ = (oldest_ + 1) % kMostPictures;
@@ -119,6 +123,11 @@ void WayMeter::OnArrived(const SentPicture& picture, bool newest, int64_t now_ms
   took_.Add(took_ms, now_ms);
   width_.OnPassed(Bits(picture.needed_bytes),
                   static_cast<double>(now_ms - picture.start_ms - took_.Least()));
+  if (!first) {
+    const auto step_ms = static_cast<double>(took_ms - last_took_ms_);
+    step_variance_ += (step_ms * step_ms / 2 - step_variance_) / kMostCompared;
+  }
+  last_took_ms_ = took_ms;
   compared_ = std::min(compared_ + 1, kMostCompared);
   const double share = 1.0 / compared_;
   for (Trial& way : trials_) {
@@ -139,7 +148,7 @@ void WayMeter::OnArrived(const SentPicture& picture, bool newest, int64_t now_ms
   if (is_full_) {
     OnFull(best, now_ms);
   } else {
-    OnNotFull(elapsed_ms, now_ms);
+    OnNotFull(Bits(picture.bytes), elapsed_ms, now_ms);
   }
 }
 
@@ -172,12 +181,18 @@ void WayMeter::OnFull(const Trial& way, int64_t now_ms) {
   drained_ms_ = std::min(static_cast<int64_t>(free_ms), now_ms + 400);
 }
 
-void WayMeter::OnNotFull(double elapsed_ms, int64_t now_ms) {
+void WayMeter::OnNotFull(double bits, double elapsed_ms, int64_t now_ms) {
   const Trial& free = trials_[0];
   const double late_ms = free.mean_ms - static_cast<double>(took_.Least());
   if (limit_ > 0 && lost_since_overdue_ && late_ms > 60 + 3 * std::sqrt(free.variance)) {
     // All are late by as much: the queue is always full, and what doesn't fit is lost.
     limit_ = std::max(kShareWhileLost * limit_, kLeastLimit);
+    calm_since_ms_ = now_ms;
+  } else if (IsNarrow() && !HasJitter() && last_took_ms_ - took_.Least() > kLateOnNarrowMs &&
+             late_ms > 60 + 2 * std::sqrt(step_variance_)) {
+    // No width explains this queue: the other side's pictures are in it, too.
+    limit_ *= 1 - kFallOnNarrow * std::min(elapsed_ms, 500.0) / 1000;
+    limit_ = std::max(limit_, kLeastLimit);
     calm_since_ms_ = now_ms;
   } else {
     // Then only reports had been lost.
@@ -185,7 +200,10 @@ void WayMeter::OnNotFull(double elapsed_ms, int64_t now_ms) {
     const double calm_s = static_cast<double>(now_ms - calm_since_ms_) / 1000;
     const Rise& rise = IsNarrow() ? kRiseOnNarrow : kRise;
     const double share = std::min(rise.slowest + rise.growth * calm_s, kFastestRise);
-    limit_ *= 1 + share * std::min(elapsed_ms, 500.0) / 1000;
+    // Small pictures don't show that a narrow way carries more.
+    const double used = bits / std::max(limit_ * elapsed_ms, 1.0);
+    const double shown = IsNarrow() && !HasJitter() ? std::clamp(5 * used - 2, 0.0, 1.0) : 1;
+    limit_ *= 1 + shown * share * std::min(elapsed_ms, 500.0) / 1000;
     if (limit_ > kNoLimit) limit_ = 0;
     was_full_ = was_full_ && limit_ > 0;
   }

@@ -95,13 +95,14 @@ class WayMeter {
   };
 
   bool IsNarrow() const;
+  bool HasJitter() const;
   void DropOldest();
   bool IsOverdue(int64_t now_ms) const;
   void PlayThrough(const SentPicture& picture);
   void OnArrived(const SentPicture& picture, bool newest, int64_t now_ms);
   void Begin(const SentPicture& picture, int64_t now_ms);
   void OnFull(const Trial& way, int64_t now_ms);
-  void OnNotFull(double elapsed_ms, int64_t now_ms);
+  void OnNotFull(double bits, double elapsed_ms, int64_t now_ms);
 
   std::array<SentPicture, kMostPictures> pictures_ = {};  // under way, a ring
   size_t oldest_ = 0;
@@ -112,6 +113,8 @@ class WayMeter {
 
   WayWidth width_;
   Range took_;  // from the picture's end to the report
+  int64_t last_took_ms_ = 0;
+  double step_variance_ = 0;  // from one report to the next: a queue changes slowly, jitter doesn't
   int64_t last_report_ms_ = 0;
   double limit_ = 0;  // 0: none
   bool is_full_ = false;

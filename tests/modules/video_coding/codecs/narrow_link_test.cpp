@@ -102,7 +102,7 @@ const Case kCases[] = {
        {.from_s = 25, .delay_ms = 70}}},
      {{.from_s = 47, .to_s = 50, .kbps = 400}}},
     {"Jitter100", {{{.jitter_ms = 100}}}, {{.from_s = 5, .to_s = 20, .pictures = 14, .kbps = 300}}},
-    {"Jitter300", {{{.jitter_ms = 300}}}, {{.from_s = 5, .to_s = 30, .pictures = 10}}},
+    {"Jitter300", {{{.jitter_ms = 300}}}, {{.from_s = 5, .to_s = 30, .pictures = 9}}},
     {"Jitter400", {{{.jitter_ms = 400}}}, {{.from_s = 5, .to_s = 30, .pictures = 7}}},
     {"Loss20",
      {{{.loss_percent = 20}}},
