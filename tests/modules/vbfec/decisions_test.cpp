@@ -1,11 +1,13 @@
 // Rates and protection that a sender derives from one user's reports.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
 #include <string>
 #include <vector>
 
 #include "modules/vbfec/back_channel/bc_manager.h"
+#include "modules/vbfec/decisions/way_meter.h"
 
 namespace OrvanRTC {
 namespace {
@@ -196,6 +198,25 @@ TEST(SendDecisions, ASuddenDelayAsksForACheckOnceThereAreEnoughSamples) {
   EXPECT_TRUE(user.RoundTrips(700, 1, &average));
   EXPECT_EQ(average, 137);
   EXPECT_FALSE(user.RoundTrips(100, 1, &average));
+}
+
+// As behind a queue that never empties: no width explains that.
+TEST(WayMeter, ANarrowWayDoesNotSeemWiderWhileAllReportsAreLate) {
+  WayMeter way;
+  int64_t now_ms = 1000;
+  int32_t most_kbps = 0;
+  for (uint32_t number = 0; number < 36; ++number, now_ms += 300) {
+    const int64_t took_ms = number == 0 ? 350 : number < 6 ? 120 : 260 + 20 * (number % 3);
+    way.OnSent({.number = number,
+                .bytes = 900,
+                .needed_bytes = 900,
+                .start_ms = now_ms,
+                .left_ms = now_ms + 200});
+    way.OnReported(
+        number + 1, [](uint32_t) { return true; }, now_ms + 200 + took_ms);
+    most_kbps = std::max(most_kbps, way.State(now_ms).limit_kbps);
+  }
+  EXPECT_LT(most_kbps, 90);
 }
 
 }  // namespace

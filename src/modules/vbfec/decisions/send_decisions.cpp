@@ -90,7 +90,8 @@ SendDecisions::Outcome SendDecisions::CheckBandwidth(int32_t picture_pixels) {
     fec_level_ = smoothed_loss_ <= 0.15 ? 3 : smoothed_loss_ <= 0.25 ? 2 : 1;
   }
   const int32_t way_kbps = way_.State(0).limit_kbps;
-  if (max_video_bandwidth_ < 150 || (way_kbps > 0 && way_kbps < 150)) fec_level_ = 0;
+  const bool is_narrow = way_kbps > 0 && way_kbps < 150 && !way_.WasOnlySilent();
+  if (max_video_bandwidth_ < 150 || is_narrow) fec_level_ = 0;
   if (forced_fec_level_ != 0) fec_level_ = forced_fec_level_;
   if (fec_mode_ == 1) fec_level_ = 0;
 

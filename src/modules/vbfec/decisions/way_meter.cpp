@@ -27,6 +27,7 @@ constexpr double kUnexplained = 0.5;
 constexpr double kUnexplainedOnNarrow = 0.65;
 constexpr double kShareOfWidth = 0.9;
 constexpr double kShareWhileLost = 0.8;  // of the limit before
+constexpr double kUsualLoss = 0.05;      // of the pictures
 constexpr int64_t kLateOnNarrowMs = 100;
 constexpr double kFallOnNarrow = 0.4;  // each second
 constexpr double kJitterMs = 80;       // from one report to the next
@@ -72,6 +73,7 @@ void WayMeter::OnSent(const SentPicture& picture) {
   if (count_ > 0 && picture.number <= pictures_[oldest_].number) count_ = 0;  // begins anew
   if (count_ == kMostPictures) DropOldest();
   if (IsOverdue(picture.start_ms)) {
+    if (!IsNarrow()) only_silent_ = true;
     calm_since_ms_ = picture.start_ms;
     if (!limit_before_overdue_) {
       limit_before_overdue_ = limit_;
@@ -169,6 +171,7 @@ void WayMeter::Begin(const SentPicture& picture, int64_t now_ms) {
 void WayMeter::OnFull(const Trial& way, int64_t now_ms) {
   limit_before_overdue_.reset();
   calm_since_ms_ = now_ms;
+  only_silent_ = false;
   full_kbps_ = static_cast<int32_t>(way.kbps);
   limit_ = std::max(kShareOfWidth * way.kbps, kLeastLimit);
   was_full_ = true;
@@ -191,12 +194,16 @@ void WayMeter::OnNotFull(double bits, double elapsed_ms, int64_t now_ms) {
   } else if (IsNarrow() && !HasJitter() && last_took_ms_ - took_.Least() > kLateOnNarrowMs &&
              late_ms > 60 + 2 * std::sqrt(step_variance_)) {
     // No width explains this queue: the other side's pictures are in it, too.
+    only_silent_ = false;
     limit_ *= 1 - kFallOnNarrow * std::min(elapsed_ms, 500.0) / 1000;
     limit_ = std::max(limit_, kLeastLimit);
     calm_since_ms_ = now_ms;
   } else {
-    // Then only reports had been lost.
-    if (limit_before_overdue_ && !lost_since_overdue_) limit_ = *limit_before_overdue_;
+    // Then only reports had been lost, or pictures as before.
+    const bool usually_loses = lost_share_ > kUsualLoss;
+    if (limit_before_overdue_ && (usually_loses || !lost_since_overdue_)) {
+      limit_ = *limit_before_overdue_;
+    }
     const double calm_s = static_cast<double>(now_ms - calm_since_ms_) / 1000;
     const Rise& rise = IsNarrow() ? kRiseOnNarrow : kRise;
     const double share = std::min(rise.slowest + rise.growth * calm_s, kFastestRise);

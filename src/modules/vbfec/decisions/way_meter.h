@@ -63,6 +63,8 @@ class WayMeter {
 
   WayState State(int64_t now_ms) const;
   bool WasFull() const { return was_full_; }  // the limit comes from that
+  // The limit only comes from missing reports, as when many pictures get lost.
+  bool WasOnlySilent() const { return only_silent_; }
 
  private:
   static constexpr size_t kMostPictures = 64;  // further ones push out the oldest
@@ -119,6 +121,7 @@ class WayMeter {
   double limit_ = 0;  // 0: none
   bool is_full_ = false;
   bool was_full_ = false;
+  bool only_silent_ = false;
   int32_t full_kbps_ = 0;  // how wide it was then
   int64_t calm_since_ms_ = 0;
   int64_t drained_ms_ = 0;
