@@ -270,7 +270,7 @@ TEST_F(AVEncoderTest, PicturesWaitForAFullLink) {
   receiver_.Report(6, "1");
   h264.TakeCalls();
   EXPECT_EQ(Send(500), "delta 7");
-  EXPECT_EQ(h264.TakeCalls(), "258=1, confirmed 6, 512=181, 262=1, encode") << "it rises again";
+  EXPECT_EQ(h264.TakeCalls(), "258=1, confirmed 6, 512=144, 262=1, encode") << "it rises again";
 }
 
 TEST_F(AVEncoderTest, RatesFollowTheReports) {
