@@ -180,6 +180,7 @@ DecisionLogic::DecisionLogic(int fs_hz, int output_size_samples,
 }
 
 void DecisionLogic::SetSampleRate(int fs_hz, int output_size_samples) {
+  state.packet_length_samples = state.packet_length_samples / fs_mult_ * (fs_hz / 8000);
   fs_mult_ = fs_hz / 8000;
   output_size_samples_ = output_size_samples;
 }

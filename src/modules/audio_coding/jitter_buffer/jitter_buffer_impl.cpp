@@ -73,6 +73,7 @@ void JitterBufferImpl::SetSampleRateAndChannels(int fs_hz, int channels) {
   fs_mult_ = fs_hz / 8000;
   output_size_samples_ = 80 * fs_mult_;
   decoder_frame_length_ = 160 * fs_mult_;
+  NumberFramesBy(decoder_frame_length_);
   last_mode_ = kModeNormal;
   mute_factor_array_.assign(channels, 16384);
   if (AudioDecoder* cng_decoder = decoder_database_.GetActiveCngDecoder()) cng_decoder->Init();

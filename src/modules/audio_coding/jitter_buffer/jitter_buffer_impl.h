@@ -133,6 +133,11 @@ class JitterBufferImpl : public JitterBuffer {
   int SplitPackets(PacketList* packet_list, uint8_t* main_payload_type);
   int TakeOutDtmfEvents(PacketList* packet_list);
   void AdaptToNextPacket();
+  int64_t FrameIndex() const {
+    return unwrapped_timestamp_ / numbered_frame_length_ + frame_index_offset_;
+  }
+  void NumberFramesBy(int frame_length);
+  void FollowPacketLength(int packet_length);
   void UpdateDelayStatistics(uint32_t timestamp, uint16_t frame_index, int new_packets);
 
   // audio_production.cpp
@@ -248,7 +253,10 @@ class JitterBufferImpl : public JitterBuffer {
   uint16_t newest_sequence_number_ = 0;
   uint32_t newest_rtp_timestamp_ = 0;
   int64_t unwrapped_timestamp_ = int64_t{1} << 32;  // internal, of the last packet; above 0
-  int packets_elsewhere_ = 0;                       // in a row, while none was played
+  int numbered_frame_length_ = 160;                 // samples, as are all lengths here
+  int64_t frame_index_offset_ = 0;
+  int longer_packets_ = 0;           // in a row, than the delay is counted in
+  int packets_elsewhere_ = 0;        // in a row, while none was played
   int repeated_sequence_count_ = 0;  // negative for one packet after a row of repetitions
   int repeat_threshold_ = 32;
   int packet_span_samples_ = 0;

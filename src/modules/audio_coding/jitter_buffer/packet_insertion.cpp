@@ -93,7 +93,7 @@ int JitterBufferImpl::InsertPacketInternal(const RTPHeader& rtp_header, const ui
   if (!redundant_copy) {
     unwrapped_timestamp_ += static_cast<int32_t>(timestamp - unwrapped_timestamp_);
   }
-  const auto frame_index = static_cast<uint32_t>(unwrapped_timestamp_ / decoder_frame_length_);
+  const auto frame_index = static_cast<uint32_t>(FrameIndex());
   // A placeholder has not arrived: the packet itself may still come and take its place.
   if (!redundant_copy && !is_sync &&
       !CountArrival(rtp_header.sequenceNumber, payload_type, timestamp, starts_over)) {
@@ -134,8 +134,8 @@ int JitterBufferImpl::InsertPacketInternal(const RTPHeader& rtp_header, const ui
     const Packet& first = *packet_list.front();
     if (AudioDecoder* decoder = decoder_database_.GetDecoder(main_payload_type)) {
       decoder->IncomingPacket(first.payload.get(), first.payload_length,
-                              static_cast<uint16_t>(first.header.timestamp / decoder_frame_length_),
-                              first.header.timestamp, receive_timestamp);
+                              static_cast<uint16_t>(frame_index), first.header.timestamp,
+                              receive_timestamp);
     }
   }
 
@@ -238,7 +238,7 @@ bool JitterBufferImpl::CountArrival(uint16_t sequence_number, uint8_t payload_ty
   stats_.PacketReceived(sequence_number, repeat, comfort_noise);
   stats_.PacketTimeliness(late);
 
-  uint32_t& slot = duplicate_table_[timestamp / decoder_frame_length_ % duplicate_table_.size()];
+  uint32_t& slot = duplicate_table_[timestamp / numbered_frame_length_ % duplicate_table_.size()];
   if (slot == timestamp && !starts_over) {
     stats_.DuplicateDropped(comfort_noise || repeat);
     return false;
@@ -343,6 +343,28 @@ void JitterBufferImpl::AdaptToNextPacket() {
   }
 }
 
+// A new length counts from the last packet on, so that the numbers don't leap.
+void JitterBufferImpl::NumberFramesBy(int frame_length) {
+  const int64_t last_index = FrameIndex();
+  numbered_frame_length_ = frame_length;
+  frame_index_offset_ += last_index - FrameIndex();
+}
+
+// Delay is counted in packets, and what is known of it is lost when their length changes. Of a
+// voice that sends short and long ones in turns, the short ones count.
+void JitterBufferImpl::FollowPacketLength(int packet_length) {
+  constexpr int kLongerForGood = 5;
+  int& counted_length = decision_logic_->state.packet_length_samples;
+  if (counted_length > 0 && packet_length > counted_length && ++longer_packets_ < kLongerForGood) {
+    return;
+  }
+  longer_packets_ = 0;
+  NumberFramesBy(decoder_frame_length_);
+  if (packet_length == counted_length) return;
+  counted_length = packet_length;
+  delay_manager_.SetPacketAudioLength(static_cast<int>(int64_t{packet_length} * 1000 / fs_hz_));
+}
+
 void JitterBufferImpl::UpdateDelayStatistics(uint32_t timestamp, uint16_t frame_index,
                                              int new_packets) {
   const bool dtx_hold = dtx_mode_ == kDtxMode && current_cng_rtp_payload_type_ == kNoPayloadType;
@@ -351,15 +373,10 @@ void JitterBufferImpl::UpdateDelayStatistics(uint32_t timestamp, uint16_t frame_
   const int last_packet = delay_manager_.last_pack_cng_or_dtmf();
 
   if (last_packet == 0 && !(dtx_hold && (repetition_ended || repeating))) {
-    const int packet_length = new_packets * decoder_frame_length_;
-    StreamState& state = decision_logic_->state;
-    if (packet_length > 0 && packet_length != state.packet_length_samples) {
-      state.packet_length_samples = packet_length;
-      delay_manager_.SetPacketAudioLength(static_cast<int>(int64_t{packet_length} * 1000 / fs_hz_));
-    }
+    if (new_packets > 0) FollowPacketLength(new_packets * decoder_frame_length_);
     if (!new_codec_) {
       const bool late = IsLate(timestamp, timestamp_);
-      if (late) state.lateness += StreamState::kLatePacket;
+      if (late) decision_logic_->state.lateness += StreamState::kLatePacket;
       delay_manager_.Update(frame_index, timestamp, fs_hz_, late);
     }
   } else if (last_packet == -1) {

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <atomic>
 #include <functional>
 #include <map>
@@ -147,6 +148,41 @@ TEST(JitterBufferTest, DelayGrowsWhenEverySecondPacketIsLate) {
         concealed += talker.output_type == kOutputPLC;
       }
       EXPECT_LE(concealed, 20) << late_ms << " ms";
+    }
+  }
+}
+
+// As a sender makes them who fills packets as they come, or whose codec chooses.
+TEST(JitterBufferTest, PacketsOfChangingLengthCostNeitherDelayNorSpeech) {
+  const std::vector<uint8_t> speech(2 * 16 * 40, 10);
+  for (const auto& lengths_ms : {std::array{10, 20}, {20, 30}, {20, 40}}) {
+    for (const int late_ms : {0, 60}) {  // every fourth
+      SCOPED_TRACE(testing::Message() << lengths_ms[0] << "/" << lengths_ms[1] << " " << late_ms);
+      const auto buffer = JitterBuffer::Create({});
+      buffer->RegisterPayloadType(kDecoderPCM16Bwb, kOther);
+      std::multimap<int, std::array<int, 3>> under_way;  // number, begin and length in ms
+      for (int number = 0, begin = 0; begin < 15000; ++number) {
+        const int length = lengths_ms[number % 2];
+        under_way.emplace(begin + length + (number % 4 == 3 ? late_ms : 0),
+                          std::array{number, begin, length});
+        begin += length;
+      }
+      int concealed = 0;  // blocks of 10 ms
+      for (int time = 0; time < 15000; time += 10) {
+        for (; under_way.begin()->first <= time; under_way.erase(under_way.begin())) {
+          const auto [number, begin, length] = under_way.begin()->second;
+          buffer->InsertPacket(Header(kOther, number, 16 * begin), speech.data(), 32 * length, 0);
+        }
+        int16_t output[3840];
+        int samples, channels;
+        JitterBufferOutputType type;
+        ASSERT_EQ(buffer->GetAudio(3840, output, &samples, &channels, &type), 0);
+        concealed += type == kOutputPLC;
+      }
+      uint32_t played = 0;
+      buffer->GetPlayoutTimestamp(&played);
+      EXPECT_LE(15000 - static_cast<int>(played / 16), 200);
+      EXPECT_LE(concealed, 40);
     }
   }
 }
