@@ -7,7 +7,8 @@
 namespace OrvanRTC {
 
 enum AudioEventCode : int32_t {
-  // OnError: the sound device refused; the operation that needed it answers -1.
+  // OnError: the sound device refused; the operation that needed it answers -1. Where no operation
+  // asked, as when a chosen device comes back during a call, the default one goes on.
   kDeviceInitFailed = 1005,
   kInitPlayoutFailed = 1008,
   kStartPlayoutFailed = 1009,

@@ -72,7 +72,8 @@ class HostEventHandler {
   virtual void OnError(int32_t /*code*/) {}
   virtual void OnWarning(int32_t /*code*/) {}
   virtual void OnEvent(int32_t /*code*/) {}  // category << 24 | number
-  // kind: 1 microphone, 0 speaker. state: 1 active, 2 disabled, 4 not present, 8 unplugged.
+  // kind: 1 microphone, 0 speaker. state: 1 active, 2 disabled, 4 not present, 8 unplugged. While a
+  // chosen device is not there, the default one takes its place.
   virtual void OnAudioDeviceChanged(const char* /*device_id*/, int32_t /*kind*/,
                                     int32_t /*state*/) {}
   // kind is 3: a camera.

@@ -17,6 +17,7 @@ namespace OrvanRTC {
 namespace {
 
 constexpr int32_t kDeviceEventCategory = 16;
+constexpr int32_t kActive = 1, kNotPresent = 4;  // states of a device
 
 // One change of a sound endpoint, as the device module hands it out.
 struct DeviceChange {
@@ -55,9 +56,13 @@ bool Succeeds(int32_t result, const char* call, const char* arguments) {
 }  // namespace
 
 void ChEBaseImpl::Report(const DeviceFailure& failure) {
-  if (failure.error == 0 && failure.device_code == 0) return;
+  if (failure.error == 0 && failure.missing[0].empty() && failure.missing[1].empty()) return;
   observer_.Tell([&failure](AudioEngineObserver& observer) {
-    observer.OnError(failure.error);
+    for (const int32_t kind : {0, 1}) {
+      if (failure.missing[kind].empty()) continue;
+      observer.OnDeviceChange(failure.missing[kind].c_str(), kind, kNotPresent);
+    }
+    if (failure.error != 0) observer.OnError(failure.error);
     if (failure.device_code != 0) observer.OnEvent(kDeviceEventCategory, failure.device_code);
   });
 }
@@ -116,8 +121,8 @@ int32_t ChEBaseImpl::InitADM(DeviceFailure* failure) {
       failure->error = result;
       return report().Fail(kDeviceModuleFailed, "InitADM() failed to initialize the ADM");
     }
-    PrepareDevice(&playout());
-    PrepareDevice(&recording());
+    failure->missing[0] = PrepareDevice(&playout());
+    failure->missing[1] = PrepareDevice(&recording());
     ChooseChannels();
   }
   return report().Check(process_thread()->RegisterModule(device()), kDeviceModuleFailed,
@@ -125,13 +130,15 @@ int32_t ChEBaseImpl::InitADM(DeviceFailure* failure) {
 }
 
 // After a test the host expects to be heard with the devices that it has tried out, and after a
-// restart with those that it had chosen.
-void ChEBaseImpl::PrepareDevice(SoundDirection* direction) {
-  const std::string chosen = direction->chosen_device;
-  const bool selected = was_tested_ ? direction->SelectTested() == 0
-                                    : !chosen.empty() && direction->Select(chosen) == 0;
+// restart with those that it had chosen. Answers the one that is missing.
+std::string ChEBaseImpl::PrepareDevice(SoundDirection* direction) {
+  const std::string chosen = was_tested_ ? direction->tested_device : direction->chosen_device;
+  const bool selected = !chosen.empty() && direction->Select(chosen) == 0;
   direction->Prepare(selected ? 0 : direction->Select(kDefaultCommunicationDevice), "InitADM()",
                      "default", kTraceError);
+  if (selected) return "";
+  direction->chosen_device = chosen;  // it may come back
+  return chosen;
 }
 
 // No device was there when one was to be selected; some may have come since.
@@ -443,11 +450,10 @@ void ChEBaseImpl::FollowDeviceChanges(SoundDirection* direction, int32_t next_ch
                      [&chosen](const DeviceChange& one) { return one.id == chosen; });
     if (!concerns_others) {
       if (direction->wanted) direction->Stop();
-      if (chosen.empty() || direction->Select(chosen) != 0) {
-        direction->Select(kDefaultCommunicationDevice);
-        direction->chosen_device = chosen;  // it may come back
-      }
-      if (direction->wanted) error = direction->Start();
+      const auto news =
+          std::find_if(changes.rbegin(), changes.rend(),
+                       [&chosen](const DeviceChange& one) { return one.id == chosen; });
+      error = direction->Resume(news != changes.rend() && news->state == kActive);
     }
   }
   observer_.Tell([&](AudioEngineObserver& observer) {

@@ -128,10 +128,11 @@ class ChEBaseImpl : public ChESharedData,
   struct DeviceFailure {
     int32_t error = 0;
     int32_t device_code = 0;  // goes out as an event of its own
+    std::string missing[2];   // chosen speaker and microphone, whose place the default took
   };
 
   int32_t InitADM(DeviceFailure* failure);
-  void PrepareDevice(SoundDirection* direction);
+  std::string PrepareDevice(SoundDirection* direction);
   void PrepareMissingDevice(SoundDirection* direction);
   void ChooseChannels();
   int32_t InitAPM();

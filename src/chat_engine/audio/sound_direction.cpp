@@ -43,6 +43,7 @@ struct SoundDirection::Kind {
   AudioEngineError refused;       // by a change
   AudioEngineError not_selected;  // at the start
   AudioEngineError no_part;
+  AudioEventCode not_opened;
 };
 
 const SoundDirection::Kind SoundDirection::kPlayout = {
@@ -64,6 +65,7 @@ const SoundDirection::Kind SoundDirection::kPlayout = {
     .refused = kDeviceOperationFailed,
     .not_selected = kDeviceModuleFailed,
     .no_part = kSpeakerNotAccessible,
+    .not_opened = kInitPlayoutFailed,
 };
 
 const SoundDirection::Kind SoundDirection::kRecording = {
@@ -85,6 +87,7 @@ const SoundDirection::Kind SoundDirection::kRecording = {
     .refused = kDeviceModuleFailed,
     .not_selected = kDeviceOperationFailed,
     .no_part = kMicrophoneNotAccessible,
+    .not_opened = kInitRecordingFailed,
 };
 
 bool SoundDirection::Runs() const { return (device_->*kind_.runs)(); }
@@ -146,6 +149,22 @@ void SoundDirection::Prepare(int32_t selected, const char* caller, const char* c
   if ((device_->*kind_.open_part)() != 0) {
     warn(kind_.no_part, "failed to initialize the " + part, missing);
   }
+}
+
+int32_t SoundDirection::Resume(bool chosen_is_there) {
+  const std::string chosen = chosen_device;
+  int32_t error = 0;
+  if (!chosen.empty()) {
+    if (Select(chosen) != 0) {
+      error = chosen_is_there ? kind_.not_opened : 0;
+    } else if (!wanted || (error = Start()) == 0) {
+      return 0;
+    }
+  }
+  Select(kDefaultCommunicationDevice);
+  chosen_device = chosen;
+  const int32_t default_error = wanted ? Start() : 0;
+  return error != 0 ? error : default_error;
 }
 
 int32_t SoundDirection::Change(const std::function<int32_t()>& select) {

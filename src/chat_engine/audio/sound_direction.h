@@ -37,6 +37,10 @@ class SoundDirection {
   // `missing`.
   void Prepare(int32_t selected, const char* caller, const char* choice, TraceLevel missing);
 
+  // Goes on after a change of devices: with the chosen one, or the default one until it is back.
+  // 0, or the first error. chosen_is_there: that it can't be selected is an error, too.
+  int32_t Resume(bool chosen_is_there);
+
   // Moves to another device, also while sound runs. After a refusal the old one goes on.
   int32_t Change(const std::function<int32_t()>& select);
 

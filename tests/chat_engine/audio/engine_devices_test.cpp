@@ -198,6 +198,69 @@ TEST_F(EngineDevicesTest, GoesOnAfterARefusedDevice) {
   EXPECT_TRUE(engine.impl->device()->Recording());
 }
 
+// A chosen device, of whose calls one fails, gives way to the default one only if the host hears
+// it.
+TEST_F(EngineDevicesTest, NeverTakesAnotherDeviceInSilence) {
+  enum Moment { kStart, kChoice, kReturn, kRestart };
+  Plug(SIM_ACTIVE);  // the default
+  for (const bool records : {false, true}) {
+    const std::string chosen = records ? "sim-microphone" : "sim-speakers";
+    for (const Moment moment : {kStart, kChoice, kReturn, kRestart}) {
+      for (int failing_call = 1; failing_call <= 8; ++failing_call) {
+        SCOPED_TRACE(testing::Message() << chosen << " " << moment << " " << failing_call);
+        Listener listener;
+        WholeEngine engine;
+        engine.base->RegisterAudioEngineObserver(&listener);
+        ASSERT_EQ(engine.base->Init(), 0);
+        const auto choose = [&] {
+          return records ? engine.hardware->SetRecordingDevice(chosen.c_str(), 2, false)
+                         : engine.hardware->SetPlayoutDevice(chosen.c_str());
+        };
+        const auto start = [&] {
+          return records ? engine.base->StartSend() : engine.base->StartPlayout();
+        };
+        const auto has_news = [&] {
+          const int32_t question = 4;
+          int32_t answer = 0;
+          uint32_t length = sizeof(answer);
+          engine.impl->device()->SoundDeviceControl(1, &question, 4, &answer, &length);
+          return answer == (records ? 3 : 2);
+        };
+        if (moment != kChoice) {
+          ASSERT_EQ(choose(), 0);
+        }
+        if (moment != kStart) {
+          ASSERT_EQ(start(), 0);
+        }
+        if (moment == kReturn) {
+          SimAudio_SetState(chosen.c_str(), SIM_UNPLUGGED);
+          Follow(engine, listener, chosen + " 8");
+          SimAudio_SetState(chosen.c_str(), SIM_ACTIVE);
+          // Unless the process thread is faster.
+          for (int i = 0; i < 4000 && !has_news() && !listener.HasHeard(chosen + " 1"); ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+          }
+        }
+        if (moment == kRestart) engine.base->Terminate();
+        listener.Take();
+
+        SimAudio_Fault(chosen.c_str(), SIM_FAIL_CALL, failing_call);
+        if (moment == kReturn) engine.impl->OnDeviceChange();
+        if (moment == kRestart) engine.base->Init();
+        const int32_t answer = moment == kChoice ? choose() : start();
+        SimAudio_Fault(chosen.c_str(), SIM_FAIL_CALL, 0);
+        char id[kDeviceTextSize] = {};
+        records ? engine.hardware->GetCurrentRecordingDevice(id)
+                : engine.hardware->GetCurrentPlayoutDevice(id);
+        EXPECT_TRUE(id == chosen || answer == -1 || listener.HasHeard("error 10") ||
+                    listener.HasHeard(chosen + " 4"))
+            << id;
+        EXPECT_TRUE(moment != kReturn || answer == 0) << "the call goes on";
+      }
+    }
+  }
+}
+
 TEST_F(EngineDevicesTest, ClosesAMicrophoneThatWasOpenBefore) {
   WholeEngine engine;
   ASSERT_EQ(engine.base->Init(), 0);

@@ -131,6 +131,7 @@ class AudioDeviceWindowsCore final : public WindowsSoundDevice,
     WindowsDeviceType role = kDefaultCommunicationDevice;
     std::string id;
     std::string name;
+    bool is_chosen = false;  // by its id or place, not for its role
     std::string missing_id;  // of the endpoint whose place the default took at a start
     // Without an endpoint the selected one is gone; it may come back, or the default takes its
     // place.

@@ -73,6 +73,7 @@ int32_t AudioDeviceWindowsCore::Select(Direction& direction, uint16_t index) {
   if (!direction.endpoint) return -1;
   endpoints_.ReadName(*direction.endpoint.get(), &direction.name);
   endpoints_.ReadId(*direction.endpoint.get(), &direction.id);
+  direction.is_chosen = true;
   return 0;
 }
 
@@ -87,6 +88,7 @@ int32_t AudioDeviceWindowsCore::Select(Direction& direction, const char* id) {
   direction.endpoint = endpoint;
   direction.id = wanted;
   endpoints_.ReadName(*endpoint.get(), &direction.name);
+  direction.is_chosen = true;
   return 0;
 }
 
@@ -97,6 +99,7 @@ bool AudioDeviceWindowsCore::AcquireDefault(Direction& direction, WindowsDeviceT
   if (!direction.endpoint) return false;
   endpoints_.ReadName(*direction.endpoint.get(), &direction.name);
   endpoints_.ReadId(*direction.endpoint.get(), &direction.id);
+  direction.is_chosen = false;
   return true;
 }
 
@@ -126,13 +129,17 @@ int32_t AudioDeviceWindowsCore::SetRecordingDevice(uint16_t index) {
 }
 
 // Takes the selected endpoint anew, as it may have gone and come back. One that is gone gives way
-// to the default. Needs the lock.
+// to the default, of which the host hears. It would not hear that a chosen one gave way which only
+// could not be looked at. Needs the lock.
 bool AudioDeviceWindowsCore::Reacquire(Direction& direction) {
   direction.endpoint.Release();
-  if (!direction.id.empty()) direction.endpoint = endpoints_.ById(direction.flow, direction.id);
-  if (direction.endpoint) return true;
+  const int32_t index = direction.id.empty()
+                            ? -1
+                            : endpoints_.IndexOf(direction.flow, direction.id, &direction.endpoint);
+  if (index >= 0) return true;
+  const bool may_be_there = direction.is_chosen && index == CoreAudioEndpoints::kLookFailed;
   const std::string missing = direction.id;
-  if (AcquireDefault(direction, direction.role)) {
+  if (!may_be_there && AcquireDefault(direction, direction.role)) {
     direction.missing_id = missing;
     return true;
   }

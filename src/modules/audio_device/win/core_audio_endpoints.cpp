@@ -60,18 +60,21 @@ int32_t CoreAudioEndpoints::IndexOf(EDataFlow flow, const std::string& endpoint_
   UINT count = 0;
   if (!devices || !ComSucceeded(trace_, devices->GetCount(&count))) {
     trace_.Error("Device collection not valid");
-    return -1;
+    return kLookFailed;
   }
+  int32_t missing = -1;
   for (UINT i = 0; i < count; ++i) {
     ComPointer<IMMDevice> device;
     std::string text;
-    if (ComSucceeded(trace_, devices->Item(i, device.Receive())) && ReadId(*device.get(), &text) &&
-        text == endpoint_id) {
+    if (!ComSucceeded(trace_, devices->Item(i, device.Receive())) ||
+        !ReadId(*device.get(), &text)) {
+      missing = kLookFailed;
+    } else if (text == endpoint_id) {
       if (found) *found = device;
       return static_cast<int32_t>(i);
     }
   }
-  return -1;
+  return missing;
 }
 
 ComPointer<IMMDevice> CoreAudioEndpoints::ById(EDataFlow flow,

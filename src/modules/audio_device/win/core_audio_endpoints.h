@@ -36,6 +36,7 @@ class CoreAudioEndpoints {
   ComPointer<IMMDevice> ByIndex(EDataFlow flow, UINT index) const;
   ComPointer<IMMDevice> ById(EDataFlow flow, const std::string& endpoint_id) const;
   ComPointer<IMMDevice> Default(EDataFlow flow, ERole role) const;
+  static constexpr int32_t kLookFailed = -2;  // it may be there
   int32_t IndexOf(EDataFlow flow, const std::string& endpoint_id,
                   ComPointer<IMMDevice>* found = nullptr) const;
 
