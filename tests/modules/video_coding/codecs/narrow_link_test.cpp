@@ -1,169 +1,22 @@
-// What the receivers of a video call see and hear over ways that are narrow, that change, or that
-// one of several users has. SHOW_WAYS=rows prints the figures, SHOW_WAYS=seconds what each receiver
-// got in each second, WAY=... gives the first one another way (see ReadWay), and SEED=1, 2, ...
-// draws other jitter and losses.
+// What the users of a video call see and hear over the table of ways. SHOW_WAYS=rows prints the
+// figures, SHOW_WAYS=seconds what each one got in each second, WAY=... gives everybody another way
+// (see ReadWay), and SEED=1, 2, ... draws other jitter and losses.
 #include <gtest/gtest.h>
 
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
-#include <functional>
-#include <ostream>
 #include <sstream>
 #include <string>
 #include <tuple>
 #include <vector>
 
-#include "tests/modules/video_coding/codecs/call_on_ways.h"
+#include "tests/modules/video_coding/codecs/way_cases.h"
 
 namespace OrvanRTC {
 namespace {
 
-// What a receiver gets between two moments of the call, in s.
-struct Figures {
-  double from_s = 0;
-  double to_s = 0;
-  double pictures = 0;          // a second, at least
-  double still_s = 100;         // at most
-  double kbps = 0;              // of the pictures, at least
-  double voice_lost = 100;      // percent, at most
-  double voice_late_ms = 1000;  // on average, at most
-  double sent_kbps = 100000;    // of both streams, at most
-  uint32_t receiver = 1;
-};
-
-struct Case {
-  const char* name;
-  std::vector<std::vector<Stretch>> ways;  // of receivers 1, 2, ...
-  std::vector<Figures> figures;            // the call ends with the last of them
-  struct Event {
-    double at_s;
-    std::function<void(CallOnWays&)> happens;
-  };
-  std::vector<Event> events = {};
-  size_t vp8_key_pictures = 1000;  // at most
-  int page_s = 0;                  // 1280x720 pages of text, for so long each
-};
-
-void PrintTo(const Case& row, std::ostream* out) { *out << row.name; }
-
-const std::vector<Stretch> kFree = {{}};
-
-// Somebody's reports, ten a second, say anything.
-std::vector<Case::Event> Lies(uint32_t uid, double end_s) {
-  std::vector<Case::Event> events;
-  for (int i = 0; i < 10 * end_s; ++i) {
-    events.push_back({i / 10.0, [uid, i](CallOnWays& call) {
-                        std::minstd_rand random(static_cast<unsigned>(i + 1));
-                        Bytes message = {0xAA, 0xAA, kMessageGoodBadPictures, 9, 0, 16, 0, 0};
-                        if (i % 5 == 0) message = {0xAA, 0xAA, kMessageIntraRequest, 0, 0};
-                        if (i % 5 == 1) message = {0xAA, 0xAA, kMessageNetworkStatistics, 18, 0};
-                        while (message.size() < 23) message.push_back(random() >> 8 & 0xFF);
-                        call.receivers[uid]->manager->OnReceivedBackChannelData(message);
-                      }});
-  }
-  return events;
-}
-
-const Case kCases[] = {
-    {"BeginsAt60",
-     {{{.kbps = 60}}},
-     {{.to_s = 2, .pictures = 1, .voice_lost = 15},
-      {.from_s = 5, .to_s = 30, .pictures = 4, .voice_lost = 15, .voice_late_ms = 250},
-      {.from_s = 20, .to_s = 30, .voice_lost = 3, .voice_late_ms = 250}}},
-    {"BeginsAt100",
-     {{{.kbps = 100}}},
-     {{.to_s = 2, .pictures = 0.5},
-      {.from_s = 5, .to_s = 30, .pictures = 5.2, .voice_lost = 3, .voice_late_ms = 250}},
-     {},
-     4},
-    {"PagesOfText",
-     {{{.kbps = 400}}},
-     {{.to_s = 4, .pictures = 0.25, .voice_lost = 3},
-      {.from_s = 12, .to_s = 36, .pictures = 4, .still_s = 5, .voice_lost = 3}},
-     {},
-     1000,
-     12},
-    {"NarrowForAWhile",
-     {{{.kbps = 1000}, {.from_s = 10, .kbps = 50}, {.from_s = 25, .kbps = 1000}}},
-     {{.from_s = 6, .to_s = 10, .kbps = 250},
-      {.from_s = 10, .to_s = 25, .still_s = 3},
-      {.from_s = 37, .to_s = 40, .kbps = 320}}},
-    {"LongerRoundTrip",
-     {{{}, {.from_s = 8, .delay_ms = 220}}},
-     {{.from_s = 18, .to_s = 25, .pictures = 14, .kbps = 270}}},
-    {"OnePause",
-     {{{}, {.from_s = 10, .stands_still = true}, {.from_s = 10.6}}},
-     {{.from_s = 6, .to_s = 10, .kbps = 250}, {.from_s = 14, .to_s = 16, .kbps = 270}}},
-    {"LongerThanAtFirst",
-     {{{},
-       {.from_s = 5, .delay_ms = 70},
-       {.from_s = 10, .kbps = 300, .delay_ms = 70},
-       {.from_s = 25, .delay_ms = 70}}},
-     {{.from_s = 47, .to_s = 50, .kbps = 400}}},
-    {"Jitter100", {{{.jitter_ms = 100}}}, {{.from_s = 5, .to_s = 20, .pictures = 14, .kbps = 300}}},
-    {"Jitter300", {{{.jitter_ms = 300}}}, {{.from_s = 5, .to_s = 30, .pictures = 9}}},
-    {"Jitter400", {{{.jitter_ms = 400}}}, {{.from_s = 5, .to_s = 30, .pictures = 7}}},
-    {"Loss20",
-     {{{.loss_percent = 20}}},
-     {{.from_s = 5, .to_s = 30, .pictures = 11.5, .still_s = 1.5}}},
-    {"OneOfThreeGetsNothing",
-     {kFree, kFree, kFree},
-     {{.from_s = 3, .to_s = 15, .pictures = 14},
-      {.from_s = 3, .to_s = 15, .pictures = 14, .receiver = 2}},
-     {{0, [](CallOnWays& call) { call.receivers[3]->gets_nothing = true; }}}},
-    {"OneOfThreeReportsNothing",
-     {kFree, kFree, kFree},
-     {{.from_s = 3, .to_s = 15, .pictures = 14},
-      {.from_s = 3, .to_s = 15, .pictures = 14, .receiver = 2}},
-     {{0, [](CallOnWays& call) { call.receivers[3]->reports_nothing = true; }}}},
-    {"OneOfThreeHas100",
-     {kFree, kFree, {{.kbps = 100}}},
-     {{.from_s = 5, .to_s = 30, .pictures = 14},
-      {.from_s = 5, .to_s = 30, .pictures = 14, .receiver = 2}}},
-    {"OneOfThreeLies",
-     {kFree, kFree, kFree},
-     {{.from_s = 3, .to_s = 15, .pictures = 14},
-      {.from_s = 3, .to_s = 15, .pictures = 14, .receiver = 2}},
-     Lies(3, 15)},
-    {"SomebodyRecords",
-     {kFree, kFree},
-     {{.from_s = 5, .to_s = 20, .pictures = 14, .kbps = 350}},
-     {{0, [](CallOnWays& call) { call.receivers[2]->Record(); }},
-      {10, [](CallOnWays& call) { call.receivers[2]->AskForKeyFrame(); }}}},
-    {"BackUnderANewId",
-     {kFree, kFree},
-     {{.from_s = 8, .to_s = 20, .pictures = 14, .still_s = 0.5}},
-     {{10, [](CallOnWays& call) { call.receivers[2]->gets_nothing = true; }},
-      {11, [](CallOnWays& call) { call.Join(3, kFree); }},
-      {14, [](CallOnWays& call) { call.Leave(2); }}}},
-    {"NewSize",
-     {kFree},
-     {{.from_s = 11, .to_s = 14, .pictures = 14}},
-     {{10, [](CallOnWays& call) { call.StartEncoder(); }}}},
-    {"OneTakesTheSmallStream",
-     {kFree, kFree},
-     {{.from_s = 11, .to_s = 14, .pictures = 14}},
-     {{10, [](CallOnWays& call) { call.AskForStream(2, 1); }}}},
-    {"SmallStreamLoses5",
-     {{{.loss_percent = 5}}},
-     {{.from_s = 5, .to_s = 40, .still_s = 1}},
-     {{0, [](CallOnWays& call) { call.AskForStream(1, 1); }}}},
-    {"AllTakeTheSmallStream",
-     {kFree, kFree},
-     {{.from_s = 12, .to_s = 32, .pictures = 6, .sent_kbps = 62}},
-     {{10, [](CallOnWays& call) { call.AskForStream(1, 1); }},
-      {10, [](CallOnWays& call) { call.AskForStream(2, 1); }}}},
-    {"OneReturnsToTheLargeStream",
-     {kFree, kFree},
-     {{.from_s = 16, .to_s = 20, .pictures = 14}},
-     {{5, [](CallOnWays& call) { call.AskForStream(1, 1); }},
-      {5, [](CallOnWays& call) { call.AskForStream(2, 1); }},
-      {15, [](CallOnWays& call) { call.AskForStream(1, 0); }}}},
-};
-
-// Of receiver 1, such as WAY=1000,20,0,0;20:50;40:1000 (from s: kbit/s, delay ms, jitter ms, loss
-// percent).
+// Such as WAY=1000,20,0,0;20:50;40:1000 (from s: kbit/s, delay ms, jitter ms, loss percent).
 std::vector<Stretch> ReadWay(const char* text) {
   std::vector<Stretch> way;
   std::istringstream list(text);
@@ -177,83 +30,156 @@ std::vector<Stretch> ReadWay(const char* text) {
   return way;
 }
 
-void Show(const CallOnWays& call) {
-  for (const auto& [uid, receiver] : call.receivers) {
-    printf("receiver %u\n   s pictures   dB kbit/s  sent  key  voice lost %%, late ms\n", uid);
-    for (size_t s = 0; s < receiver->seconds.size(); ++s) {
-      const CallOnWays::Second& second = receiver->seconds[s];
-      const auto keys = std::ranges::count_if(
-          call.key_pictures_s, [s](double at_s) { return static_cast<size_t>(at_s) == s; });
-      printf("%4zu %8d %4.0f %6zu %5zu %4td %7d %7.0f\n", s, second.shown,
-             second.psnr / std::max(second.shown, 1), second.bytes * 8 / 1000,
-             s < call.sent_bytes.size() ? call.sent_bytes[s] * 8 / 1000 : 0, keys,
-             100 * second.voice_lost / std::max(second.voice, 1),
-             second.voice_late_ms / std::max(second.voice - second.voice_lost, 1));
+void ShowSeconds(CallOnWays& call) {
+  for (const auto& [viewer, unused] : call.members) {
+    for (const auto& [of, sender] : call.members) {
+      if (viewer == of) continue;
+      printf(
+          "user %u of user %u\n   s pictures large   dB kbit/s  sent  key  voice lost %%, late\n",
+          viewer, of);
+      const std::vector<Seen::Second>& seconds = call.What(viewer, of).seconds;
+      for (size_t s = 0; s < seconds.size(); ++s) {
+        const Seen::Second& second = seconds[s];
+        const int64_t clock_s = CallOnWays::kStartMs / 1000 + static_cast<int64_t>(s);
+        printf("%4zu %8d %5d %4.0f %6zu %5zu %4td %7d %7.0f\n", s, second.shown, second.large,
+               second.psnr / std::max(second.shown, 1), second.bytes * 8 / 1000,
+               sender->sent_bytes[clock_s] * 8 / 1000,
+               std::ranges::count_if(sender->key_pictures_ms,
+                                     [=](int64_t ms) { return ms / 1000 == clock_s; }),
+               100 * second.voice_lost / std::max(second.voice, 1),
+               second.voice_late_ms / std::max(second.voice - second.voice_lost, 1));
+      }
     }
   }
 }
 
-class NarrowLink : public testing::TestWithParam<std::tuple<VideoCodecType, Case>> {};
+// The same fields, filled with what was reached by the pair that has it worst.
+Figures Measure(CallOnWays& call, const Figures& wanted, VideoCodecType codec) {
+  const double length_s = wanted.to_s - wanted.from_s;
+  Figures got = {.pictures = 100,
+                 .large_pictures = 100,
+                 .still_s = 0,
+                 .first_s = 0,
+                 .again_s = 0,
+                 .kbps = 100000,
+                 .voice_lost = 0,
+                 .voice_late_ms = 0,
+                 .sent_kbps = 0};
+  for (const auto& [viewer, unused] : call.members) {
+    for (const auto& [of, sender] : call.members) {
+      if (viewer == of || (wanted.viewer != 0 && viewer != wanted.viewer) ||
+          (wanted.of != 0 && of != wanted.of) || sender->key_pictures_ms.empty()) {
+        continue;
+      }
+      const Seen& seen = call.What(viewer, of);
+      const Seen::Second sum = seen.Sum(wanted.from_s, wanted.to_s);
+      const auto first = std::ranges::lower_bound(seen.shown_ms, 1000 * wanted.from_s);
+      const double first_s =
+          first == seen.shown_ms.end() ? length_s : *first / 1000 - wanted.from_s;
+      got.pictures = std::min(got.pictures, sum.shown / length_s);
+      got.large_pictures = std::min(got.large_pictures, sum.large / length_s);
+      got.still_s = std::max(got.still_s, seen.LongestStillS(wanted.from_s, wanted.to_s));
+      got.first_s = std::max(got.first_s, first_s);
+      got.again_s = std::max(got.again_s, seen.AgainAfterS(wanted.from_s, wanted.to_s,
+                                                           codec == kVideoCodecVP8 ? 12 : 13));
+      got.kbps = std::min(got.kbps, static_cast<double>(8 * sum.bytes) / 1000 / length_s);
+      got.voice_lost = std::max(got.voice_lost, 100.0 * sum.voice_lost / std::max(sum.voice, 1));
+      got.voice_late_ms =
+          std::max(got.voice_late_ms, sum.voice_late_ms / std::max(sum.voice - sum.voice_lost, 1));
+    }
+  }
+  for (const auto& [clock_s, bytes] : call.members.at(1)->sent_bytes) {
+    const auto s = static_cast<double>(clock_s - CallOnWays::kStartMs / 1000);
+    if (s < wanted.from_s || s >= wanted.to_s) continue;
+    got.sent_kbps += static_cast<double>(8 * bytes) / 1000 / length_s;
+  }
+  got.worst_pictures = got.pictures;
+  return got;
+}
+
+// One figure that the row has a limit for.
+struct Limit {
+  const char* name;
+  double Figures::*field;
+  bool is_least;
+  int digits;
+};
+constexpr Limit kLimits[] = {
+    {"pictures", &Figures::pictures, true, 1},
+    {"worst", &Figures::worst_pictures, true, 1},
+    {"large", &Figures::large_pictures, true, 1},
+    {"still s", &Figures::still_s, false, 1},
+    {"first s", &Figures::first_s, false, 2},
+    {"again s", &Figures::again_s, false, 1},
+    {"kbit/s", &Figures::kbps, true, 0},
+    {"share", &Figures::share, true, 2},
+    {"voice lost %", &Figures::voice_lost, false, 1},
+    {"voice late ms", &Figures::voice_late_ms, false, 0},
+    {"sent kbit/s", &Figures::sent_kbps, false, 0},
+};
+
+class NarrowLink : public testing::TestWithParam<std::tuple<VideoCodecType, WayCase>> {};
 
 TEST_P(NarrowLink, PicturesComeThrough) {
   const auto& [codec, row] = GetParam();
-  CallOnWays call(codec, row.page_s ? 1280 : 640, row.page_s ? 720 : 360);
-  call.page_s = row.page_s;
-  if (const char* const seed = getenv("SEED")) call.seed = static_cast<unsigned>(atoi(seed));
-  const char* const tried_way = getenv("WAY");
-  for (uint32_t i = 0; i < row.ways.size(); ++i) {
-    call.Join(i + 1, tried_way && i == 0 ? ReadWay(tried_way) : row.ways[i]);
-  }
-  for (const Case::Event& event : row.events) {
-    call.RunUntil(event.at_s);
-    event.happens(call);
-  }
-  call.RunUntil(row.figures.back().to_s);
   const char* const shown = getenv("SHOW_WAYS");
-  if (shown && std::string(shown) == "seconds") Show(call);
+  std::vector<Figures> reached(row.figures.size());
+  for (unsigned run = 0; run < row.runs; ++run) {
+    CallOnWays call(codec, row.page_s ? 1280 : 640, row.page_s ? 720 : 360);
+    call.page_s = row.page_s;
+    call.seed = Seed() * row.runs + run;
+    const char* const tried_way = getenv("WAY");
+    for (uint32_t uid = 1; uid <= row.ways.size(); ++uid) {
+      call.Join(uid, tried_way ? ReadWay(tried_way) : row.ways[uid - 1], uid <= row.cameras);
+    }
+    for (const WayCase::Event& event : row.events) {
+      call.RunUntil(event.at_s);
+      event.happens(call);
+    }
+    call.RunUntil(row.figures.back().to_s);
+    if (shown && std::string(shown) == "seconds") ShowSeconds(call);
 
-  for (const Figures& wanted : row.figures) {
-    const CallOnWays::Receiver& receiver = *call.receivers[wanted.receiver];
-    const double length_s = wanted.to_s - wanted.from_s;
-    const CallOnWays::Second sum = receiver.Sum(wanted.from_s, wanted.to_s);
-    const Figures got = {
-        .pictures = sum.shown / length_s,
-        .still_s = receiver.LongestStillS(wanted.from_s, wanted.to_s),
-        .kbps = static_cast<double>(8 * sum.bytes) / 1000 / length_s,
-        .voice_lost = 100.0 * sum.voice_lost / sum.voice,
-        .voice_late_ms = sum.voice_late_ms / std::max(sum.voice - sum.voice_lost, 1)};
-    // VP8's own control of the rate gives no more than 13.
-    const double pictures = std::min(wanted.pictures, codec == kVideoCodecVP8 ? 13.0 : 15.0);
-    if (getenv("SHOW_WAYS")) {
-      printf(
-          "%-5s%-26s%u %4.0f to%3.0f s: %4.1f a second (%4.1f), still %4.1f s (%3.0f), %3.0f "
-          "kbit/s (%3.0f), %2.0f dB, voice -%2.0f %% (%3.0f) %3.0f ms (%4.0f), %zu keys\n",
-          codec == kVideoCodecVP8 ? "VP8" : "H264", row.name, wanted.receiver, wanted.from_s,
-          wanted.to_s, got.pictures, pictures, got.still_s, wanted.still_s, got.kbps, wanted.kbps,
-          sum.psnr / std::max(sum.shown, 1), got.voice_lost, wanted.voice_lost, got.voice_late_ms,
-          wanted.voice_late_ms, call.key_pictures_s.size());
+    for (size_t i = 0; i < reached.size(); ++i) {
+      const Figures got = Measure(call, row.figures[i], codec);
+      Figures& sum = reached[i];
+      if (run == 0) sum = got;
+      for (const Limit& limit : kLimits) {
+        if (run > 0) sum.*limit.field += got.*limit.field;
+      }
+      sum.worst_pictures = run == 0 ? got.pictures : std::min(sum.worst_pictures, got.pictures);
     }
-    SCOPED_TRACE(testing::Message() << "receiver " << wanted.receiver << " from " << wanted.from_s
-                                    << " to " << wanted.to_s << " s");
-    EXPECT_GE(got.pictures, pictures);
-    EXPECT_LE(got.still_s, wanted.still_s);
-    EXPECT_GE(got.kbps, wanted.kbps);
-    size_t sent_bytes = 0;
-    for (auto s = static_cast<size_t>(wanted.from_s); s < call.sent_bytes.size(); ++s) {
-      sent_bytes += s < wanted.to_s ? call.sent_bytes[s] : 0;
+    if (codec == kVideoCodecVP8) {
+      EXPECT_LE(call.members[1]->key_pictures_ms.size(), row.vp8_key_pictures);
     }
-    EXPECT_LE(static_cast<double>(8 * sent_bytes) / 1000 / length_s, wanted.sent_kbps);
-    EXPECT_LE(got.voice_lost, wanted.voice_lost);
-    EXPECT_LE(got.voice_late_ms, wanted.voice_late_ms);
   }
-  if (codec == kVideoCodecVP8) {
-    EXPECT_LE(call.key_pictures_s.size(), row.vp8_key_pictures);
+  for (size_t i = 0; i < reached.size(); ++i) {
+    Figures wanted = row.figures[i];
+    if (codec == kVideoCodecVP8) {
+      for (double* const pictures :
+           {&wanted.pictures, &wanted.worst_pictures, &wanted.large_pictures}) {
+        *pictures = std::min(*pictures, wanted.vp8_pictures);
+      }
+    }
+    for (const Limit& limit : kLimits) {
+      const double asked = wanted.*limit.field;
+      if (asked == Figures().*limit.field) continue;
+      double got = reached[i].*limit.field;
+      if (limit.field != &Figures::worst_pictures) got /= row.runs;
+      if (limit.field == &Figures::share) got = reached[i].kbps / reached[0].kbps;
+      const bool good = limit.is_least ? got >= asked : got <= asked;
+      EXPECT_TRUE(good) << limit.name << " from " << wanted.from_s << " to " << wanted.to_s
+                        << " s: " << got << ", asked " << asked;
+      if (!shown) continue;
+      printf("way|%s|%s|%g-%g s|%s|%.*f%s|%s%.*f\n", codec == kVideoCodecVP8 ? "VP8" : "H264",
+             row.name, wanted.from_s, wanted.to_s, limit.name, limit.digits, got, good ? "" : "!",
+             limit.is_least ? ">=" : "<=", limit.digits, asked);
+    }
   }
 }
 
 INSTANTIATE_TEST_SUITE_P(Codecs, NarrowLink,
                          testing::Combine(testing::Values(kVideoCodecH264, kVideoCodecVP8),
-                                          testing::ValuesIn(kCases)),
+                                          testing::ValuesIn(kWayCases)),
                          [](const auto& one) {
                            const char* codec =
                                std::get<0>(one.param) == kVideoCodecVP8 ? "VP8" : "H264";

@@ -1,0 +1,261 @@
+// One user's whole end of a video call, without its threads and devices: encoder, pacer, voice, and
+// for each of the others his decoders, meter and reports.
+#ifndef TESTS_MODULES_VIDEO_CODING_CODECS_CALL_MEMBER_H_
+#define TESTS_MODULES_VIDEO_CODING_CODECS_CALL_MEMBER_H_
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "common_video/video_packet.h"
+#include "modules/video_coding/codecs/video_codecs.h"
+#include "modules/video_coding/video_coding_module.h"
+#include "system_wrappers/tick_time.h"
+#include "tests/modules/vbfec/receiving_end.h"
+#include "tests/modules/video_coding/codecs/filmed_pictures.h"
+#include "tests/modules/video_coding/codecs/remote_user.h"
+#include "tests/modules/video_coding/codecs/stream_wishes.h"
+
+namespace OrvanRTC {
+
+struct CallPacket {
+  enum class Kind : uint8_t { kVoice, kPicture, kMessage, kStreamWish };
+  Kind kind = Kind::kVoice;
+  uint32_t from = 0;
+  uint32_t to = 0;  // 0: all others
+  Bytes bytes = {};
+  // Of a picture; a wish names the stream.
+  int32_t stream = 0;
+  bool single_stream = true;
+  bool key_picture = false;
+  PacketArrival::Packet position = {};
+};
+
+class CallMember : public EncodedImageCallback, public CodecObserver {
+ public:
+  struct Network {
+    std::function<void(const CallPacket&)> send;
+    // At a moment on the clock, in ms, on this member's behalf.
+    std::function<void(int64_t, std::function<void()>)> later;
+    std::function<void(uint32_t from, const RemoteUser&)> on_shown;
+  };
+
+  CallMember(uint32_t uid, VideoCodecType type, int width, int height, Network network)
+      : type_(type), width_(width), height_(height), uid_(uid), network_(std::move(network)) {
+    Enter();
+    StartEncoder();
+  }
+  ~CallMember() override {
+    Enter();
+    encoder_->Release();
+  }
+
+  // Some of the engine's state belongs to the process, which several engines share here. Before
+  // anything is done on this member's behalf.
+  void Enter() const {
+    const_cast<std::shared_ptr<BcManager>&>(BcManager::GetInstance()) = own_;
+    BcManager::SetDualStreamMode(has_two_streams_);
+  }
+
+  // --- The host's part ---
+
+  // As after a change of size or frame rate.
+  void StartEncoder() {
+    VideoCodec codec;
+    EXPECT_EQ(VideoCodingModule::GetCodecByType(type_, &codec), kVcmOk);
+    codec.width = static_cast<uint16_t>(width_);
+    codec.height = static_cast<uint16_t>(height_);
+    codec.max_bitrate = width_ * height_ <= 640 * 480 ? 540 : 900;
+    EXPECT_EQ(encoder_->InitEncode(&codec, 1, 0), kVcmOk);
+    encoder_->RegisterEncodeCompleteCallback(this);
+    encoder_->RegisterCodecObserver(this);
+    for (const auto& [uid, other] : others) {
+      other->manager->Reset();
+      encoder_->AddStream(uid, other->manager);
+    }
+  }
+  void StartCamera() {
+    own_->Reset();
+    has_two_streams_ = wishes.IsSmallStreamAsked();
+    Enter();
+    films_ = true;
+  }
+  void StopCamera() { films_ = false; }
+  // Somebody has left, or this one.
+  void Remove(uint32_t uid) {
+    if (others.erase(uid) == 0) return;
+    encoder_->RemoveStream(uid);
+    wishes.Remove(uid);
+    if (others.empty()) encoder_->SetEncoderMode(1);
+  }
+  void ShowWindow(uint32_t uid, int height) { Ask(wishes.OnWindow(uid, height)); }
+  void AskForStream(uint32_t uid, int32_t stream) { Ask(wishes.OnChosen(uid, stream)); }
+
+  // --- What comes ---
+
+  void OnPacket(const CallPacket& packet) {
+    if (packet.kind == CallPacket::Kind::kVoice) return;
+    RemoteUser& other = Other(packet.from);
+    switch (packet.kind) {
+      case CallPacket::Kind::kPicture:
+        Ask(wishes.OnPacket(packet.from, packet.stream, packet.bytes, packet.position,
+                            [this](uint32_t uid) { return others.at(uid)->packets.get(); }));
+        for (const auto& [uid, frame_rate] : wishes.TakeFrameRates()) {
+          others.at(uid)->manager->SendMessage(
+              {kMessageSetFrameRate, {static_cast<uint8_t>(frame_rate)}});
+        }
+        other.OnPacket(packet.bytes, packet.stream, packet.key_picture);
+        break;
+      case CallPacket::Kind::kMessage:
+        other.manager->OnReceivedBackChannelData(packet.bytes);
+        break;
+      default:
+        wishes.OnAsked(packet.from, packet.stream);
+        other.manager->SetLowStreamRequest(packet.stream);
+        has_two_streams_ |= packet.stream != 0;
+        Enter();
+    }
+  }
+
+  // --- What leaves ---
+
+  void Film(const DrawnPicture& drawn) {
+    if (!films_) return;
+    if (begins_anew_) encoder_->SetEncoderMode(1);
+    begins_anew_ = false;
+    const auto size = [&](int plane) { return static_cast<int>(drawn.plane[plane].size()); };
+    frame_.AssignPlanes(size(0), drawn.plane[0].data(), size(1), drawn.plane[1].data(), size(2),
+                        drawn.plane[2].data(), drawn.width, drawn.height, drawn.width,
+                        drawn.ChromaWidth(), drawn.ChromaWidth());
+    frame_.SetTimestamp(static_cast<uint32_t>(90 * TickTime::NowMs()));
+    encoder_->Encode(frame_, nullptr, {kDeltaFrame});
+  }
+  void SendMessage(uint32_t uid, std::span<const uint8_t> message) {
+    if (reports_nothing) return;
+    Send({.kind = CallPacket::Kind::kMessage, .to = uid, .bytes{message.begin(), message.end()}});
+  }
+  void Speak(bool talks) {
+    constexpr size_t kTalkBytes = 43, kPauseBytes = 13;
+    Send({.bytes = Bytes(talks ? kTalkBytes : kPauseBytes)});
+  }
+  void Work() {
+    for (const auto& [uid, other] : others) other->Work();
+  }
+
+  int width() const { return width_; }
+  int height() const { return height_; }
+
+  std::map<uint32_t, std::unique_ptr<RemoteUser>> others;
+  StreamWishes wishes;
+  bool reports_nothing = false;
+  std::vector<int64_t> key_pictures_ms;  // of the main stream, when they were coded
+  std::map<int64_t, size_t> sent_bytes;  // in each second of the clock, both streams
+
+ private:
+  static constexpr size_t kUdpHeaders = 28;
+
+  RemoteUser& Other(uint32_t uid) {
+    auto& other = others[uid];
+    if (!other) {
+      encoder_->SetEncoderMode(1);
+      other = std::make_unique<RemoteUser>(type_, uid, [this, uid](const RemoteUser& shown) {
+        network_.on_shown(uid, shown);
+        Ask(wishes.OnShown(uid));
+      });
+      other->manager->SetLowStreamRequest(wishes.AskedBy(uid));
+      encoder_->AddStream(uid, other->manager);
+    }
+    return *other;
+  }
+  void Ask(const std::vector<std::pair<uint32_t, int32_t>>& streams) {
+    for (const auto& [uid, stream] : streams) {
+      Send({.kind = CallPacket::Kind::kStreamWish, .to = uid, .stream = stream});
+    }
+  }
+  void Send(CallPacket packet) const {
+    packet.from = uid_;
+    network_.send(packet);
+  }
+
+  // How the engine cuts the coded picture into packets, and when each of them may leave: in kbit/s,
+  // 0 for at once.
+  struct Cut {
+    std::vector<Bytes> packets;
+    std::vector<int32_t> paces;
+  };
+  Cut CutPicture(const EncodedImage& image, uint32_t number, int32_t stream) {
+    const bool key_picture = image.frame_type == kKeyFrame;
+    int level = own_->GetFecRatioLevel();
+    if (stream == 1 && type_ == kVideoCodecH264) {
+      level = !key_picture ? 0 : own_->GetPace(1) > 0 ? 3 : 1;
+    }
+    FecRtpEncoder& packer = packers_[stream];
+    const int count =
+        packer.Encode(image.data, image.timestamp, number, level, own_->GetPace(stream));
+    Cut cut = {Packets(packer, count), {}};
+    for (int i = 0; i < count; ++i) cut.paces.push_back(own_->GetPace(stream, i));
+    return cut;
+  }
+
+  int32_t Encoded(const EncodedImage& image, const CodecSpecificInfo*, const FragmentationHeader*,
+                  int32_t number, int32_t stream) override {
+    const int64_t now_ms = TickTime::NowMs();
+    const bool key_picture = image.frame_type == kKeyFrame;
+    if (key_picture && stream == 0) key_pictures_ms.push_back(now_ms);
+    Cut cut = CutPicture(image, static_cast<uint32_t>(number), stream);
+    const auto count = static_cast<int32_t>(cut.packets.size());
+    for (int32_t i = 0; i < count; ++i) {
+      Bytes& bytes = cut.packets[static_cast<size_t>(i)];
+      bytes[1] = (bytes[1] & 0x80) | (type_ == kVideoCodecVP8 ? 36 : 40);
+      sent_bytes[now_ms / 1000] += bytes.size();
+      const int32_t pace = cut.paces[static_cast<size_t>(i)];
+      int64_t& free_ms = free_ms_[stream];  // as PicturePacer counts
+      free_ms = std::max(free_ms, now_ms) +
+                (pace > 0 ? static_cast<int64_t>(8 * (bytes.size() + kUdpHeaders)) / pace : 0);
+      CallPacket packet = {.kind = CallPacket::Kind::kPicture,
+                           .bytes = std::move(bytes),
+                           .stream = stream,
+                           .single_stream = !has_two_streams_,
+                           .key_picture = key_picture,
+                           .position = {static_cast<uint32_t>(number), i, count, image.timestamp}};
+      if (free_ms <= now_ms) {
+        Send(std::move(packet));
+      } else {
+        network_.later(free_ms, [this, packet = std::move(packet)] { Send(packet); });
+      }
+    }
+    return 0;
+  }
+  void OnSendBitrate(int32_t) override {}
+  int32_t onRequestVideoFrameResize(int32_t width, int32_t height) override {
+    width_ = width;
+    height_ = height;
+    begins_anew_ = type_ == kVideoCodecH264;
+    return 0;
+  }
+  void OnTestInputRestart() override {}
+  void OnFrameDecoded(uint32_t, bool, int32_t) override {}
+
+  const VideoCodecType type_;
+  int width_, height_;
+  const uint32_t uid_;
+  const Network network_;
+  const std::shared_ptr<BcManager> own_ = std::make_shared<BcManager>();
+  const std::unique_ptr<VideoEncoder> encoder_ = CreateVideoEncoder(type_);
+  bool has_two_streams_ = false;
+  bool films_ = false;
+  bool begins_anew_ = false;
+  FecRtpEncoder packers_[2];  // by stream
+  int64_t free_ms_[2] = {};   // when the next packet may leave
+  I420VideoFrame frame_;
+};
+
+}  // namespace OrvanRTC
+
+#endif  // TESTS_MODULES_VIDEO_CODING_CODECS_CALL_MEMBER_H_

@@ -1,0 +1,349 @@
+// The table of ways: calls over ways that are narrow, that change or that one of several users has,
+// and what their users have to see and hear.
+#ifndef TESTS_MODULES_VIDEO_CODING_CODECS_WAY_CASES_H_
+#define TESTS_MODULES_VIDEO_CODING_CODECS_WAY_CASES_H_
+
+#include <cmath>
+#include <cstdint>
+#include <cstdlib>
+#include <functional>
+#include <ostream>
+#include <random>
+#include <vector>
+
+#include "tests/modules/video_coding/codecs/call_on_ways.h"
+
+namespace OrvanRTC {
+
+// Of what users see and hear of each other between two moments of the call, in s.
+struct Figures {
+  double from_s = 0;
+  double to_s = 0;
+  double pictures = 0;          // a second, at least
+  double vp8_pictures = 13;     // the same where VP8 gives less; its control of the rate ends here
+  double worst_pictures = 0;    // in each single run
+  double large_pictures = 0;    // of the main stream
+  double still_s = 100;         // at most
+  double first_s = 100;         // until the first picture, at most
+  double again_s = 100;         // until there are 13 within a second, at most
+  double kbps = 0;              // of the pictures, at least
+  double share = 0;             // of the first figures' kbit/s, at least
+  double voice_lost = 100;      // percent, at most
+  double voice_late_ms = 1000;  // on average, at most
+  double sent_kbps = 100000;    // by user 1, both streams, at most
+  uint32_t viewer = 0;          // 0: whoever has it worst
+  uint32_t of = 0;
+};
+
+struct WayCase {
+  const char* name;
+  std::vector<std::vector<Stretch>> ways;  // to users 1, 2, ...
+  std::vector<Figures> figures;            // the call ends with the last of them
+  struct Event {
+    double at_s;
+    std::function<void(CallOnWays&)> happens;
+  };
+  std::vector<Event> events = {};
+  uint32_t cameras = 100;          // only the first users have one
+  size_t vp8_key_pictures = 1000;  // of user 1, at most
+  int page_s = 0;                  // 1280x720 pages of text, for so long each
+  unsigned runs = 1;               // with other jitter and losses; the figures are averages
+};
+
+inline void PrintTo(const WayCase& row, std::ostream* out) { *out << row.name; }
+
+inline unsigned Seed() {
+  const char* const seed = getenv("SEED");
+  return seed ? static_cast<unsigned>(atoi(seed)) : 0;
+}
+
+inline const std::vector<Stretch> kFree = {{}};
+
+// Both directions of a call between two.
+inline std::vector<std::vector<Stretch>> Both(const std::vector<Stretch>& way) {
+  return {way, way};
+}
+
+inline std::vector<Stretch> ChangingWidths(double end_s) {
+  std::minstd_rand random(Seed() + 1);
+  std::uniform_real_distribution<> draw(0, 1);
+  std::vector<Stretch> way;
+  for (double s = 0; s < end_s; s += 1 + 2 * draw(random)) {
+    way.push_back({.from_s = s, .kbps = 150 * std::pow(1000.0 / 150, draw(random))});
+  }
+  return way;
+}
+
+// Somebody's reports, ten a second, say anything.
+inline std::vector<WayCase::Event> Lies(uint32_t uid, double end_s) {
+  std::vector<WayCase::Event> events;
+  for (int i = 0; i < 10 * end_s; ++i) {
+    events.push_back({i / 10.0, [uid, i](CallOnWays& call) {
+                        std::minstd_rand random(static_cast<unsigned>(i + 1));
+                        Bytes message = {0xAA, 0xAA, kMessageGoodBadPictures, 9, 0, 16, 0, 0};
+                        if (i % 5 == 0) message = {0xAA, 0xAA, kMessageIntraRequest, 0, 0};
+                        if (i % 5 == 1) message = {0xAA, 0xAA, kMessageNetworkStatistics, 18, 0};
+                        while (message.size() < 23) message.push_back(random() >> 8 & 0xFF);
+                        call.As(uid, [&](CallMember& liar) { liar.SendMessage(1, message); });
+                      }});
+  }
+  return events;
+}
+
+inline WayCase::Event AskForStream(double at_s, uint32_t uid, int32_t stream) {
+  return {at_s, [=](CallOnWays& call) {
+            call.As(uid, [=](CallMember& member) { member.AskForStream(1, stream); });
+          }};
+}
+inline WayCase::Event ShowWindow(double at_s, uint32_t uid, uint32_t of, int height) {
+  return {at_s, [=](CallOnWays& call) {
+            call.As(uid, [=](CallMember& member) { member.ShowWindow(of, height); });
+          }};
+}
+inline WayCase::Event Leaves(double at_s, uint32_t uid) {
+  return {at_s, [=](CallOnWays& call) { call.Leave(uid); }};
+}
+inline WayCase::Event Joins(double at_s, uint32_t uid) {
+  return {at_s, [=](CallOnWays& call) { call.Join(uid, kFree); }};
+}
+// The same engines have another call.
+inline WayCase::Event HangUp(double at_s) {
+  return {at_s, [](CallOnWays& call) { call.End(); }};
+}
+inline WayCase::Event CallAgain(double at_s) {
+  return {at_s, [](CallOnWays& call) { call.BeginAgain(); }};
+}
+
+inline const WayCase kWayCases[] = {
+    // --- Narrow from the beginning ---
+    {"BeginsAt60",
+     Both({{.kbps = 60}}),
+     {{.to_s = 2, .pictures = 1, .voice_lost = 15},
+      {.to_s = 5, .voice_lost = 6},
+      {.from_s = 5, .to_s = 30, .pictures = 4, .voice_lost = 15, .voice_late_ms = 250},
+      {.from_s = 20, .to_s = 30, .voice_lost = 3, .voice_late_ms = 250}}},
+    {"BeginsAt100",
+     Both({{.kbps = 100}}),
+     {{.to_s = 2, .pictures = 0.5},
+      {.from_s = 5, .to_s = 30, .pictures = 5.2, .voice_lost = 3, .voice_late_ms = 250}},
+     {},
+     100,
+     4},
+    {"PagesOfText",
+     Both({{.kbps = 400}}),
+     {{.to_s = 4, .pictures = 0.25, .voice_lost = 3},
+      {.from_s = 12, .to_s = 36, .pictures = 4, .still_s = 5, .voice_lost = 3}},
+     {},
+     1,
+     1000,
+     12},
+    {"SecondCallAt60",
+     Both({{}, {.from_s = 5, .kbps = 60}}),
+     {{.from_s = 7, .to_s = 12, .pictures = 1, .voice_lost = 6},
+      {.from_s = 12, .to_s = 22, .pictures = 4, .voice_lost = 15, .voice_late_ms = 250}},
+     {HangUp(5), CallAgain(7)}},
+    {"SecondCallAt100",
+     Both({{}, {.from_s = 5, .kbps = 100}}),
+     {{.from_s = 7, .to_s = 12, .pictures = 1, .voice_lost = 3},
+      {.from_s = 12, .to_s = 22, .pictures = 5.2, .voice_lost = 3, .voice_late_ms = 250}},
+     {HangUp(5), CallAgain(7)}},
+
+    // --- Narrower and wider ---
+    {"NarrowForAWhile",
+     Both({{.kbps = 1000}, {.from_s = 10, .kbps = 50}, {.from_s = 25, .kbps = 1000}}),
+     {{.from_s = 6, .to_s = 10, .kbps = 250},
+      {.from_s = 10, .to_s = 25, .still_s = 3},
+      {.from_s = 37, .to_s = 40, .kbps = 320}}},
+    {"600To300",
+     Both({{.kbps = 600}, {.from_s = 10, .kbps = 300}}),
+     {{.from_s = 10, .to_s = 15, .pictures = 13, .voice_lost = 0.5}}},
+    {"FreeTo300",
+     Both({{}, {.from_s = 10, .kbps = 300}}),
+     {{.from_s = 10, .to_s = 15, .pictures = 12, .voice_lost = 0.5}}},
+    {"ChangingWidths",
+     Both(ChangingWidths(40)),
+     {{.from_s = 3, .to_s = 40, .pictures = 12, .voice_lost = 0.5, .voice_late_ms = 150}}},
+    {"OthersTake500",
+     Both({{.kbps = 1000}, {.from_s = 5, .kbps = 1000, .others_kbps = 500}}),
+     {{.from_s = 5, .to_s = 20, .pictures = 14, .voice_lost = 0.5, .voice_late_ms = 120}}},
+    {"60For5s",
+     Both({{.kbps = 1000}, {.from_s = 10, .kbps = 60}, {.from_s = 15, .kbps = 1000}}),
+     {{.from_s = 15, .to_s = 40, .again_s = 5}}},
+    {"SteadyFlow",
+     Both({{.kbps = 400},
+           {.from_s = 40, .kbps = 1000},
+           {.from_s = 60, .kbps = 240},
+           {.from_s = 80, .kbps = 400}}),
+     {{.from_s = 60, .to_s = 80, .pictures = 11, .vp8_pictures = 10},
+      {.to_s = 100, .voice_lost = 0.5, .voice_late_ms = 100}}},
+
+    // --- Long, with jitter, losses and pauses ---
+    {"RoundTrip300", Both({{.delay_ms = 150}}), {{.to_s = 10, .pictures = 13}}},
+    {"RoundTrip600", Both({{.delay_ms = 300}}), {{.to_s = 10, .pictures = 12}}},
+    {"LongerRoundTrip",
+     Both({{}, {.from_s = 8, .delay_ms = 220}}),
+     {{.from_s = 18, .to_s = 25, .pictures = 14, .kbps = 270}}},
+    {"LongerThanAtFirst",
+     Both({{},
+           {.from_s = 5, .delay_ms = 70},
+           {.from_s = 10, .kbps = 300, .delay_ms = 70},
+           {.from_s = 25, .delay_ms = 70}}),
+     {{.from_s = 47, .to_s = 50, .kbps = 400}}},
+    {"Jitter100",
+     Both({{.jitter_ms = 100}}),
+     {{.from_s = 5, .to_s = 20, .pictures = 14, .kbps = 300}}},
+    {"Jitter300", Both({{.jitter_ms = 300}}), {{.from_s = 5, .to_s = 30, .pictures = 9}}},
+    {"Jitter400", Both({{.jitter_ms = 400}}), {{.from_s = 5, .to_s = 30, .pictures = 7}}},
+    {"LateReports",
+     Both({{.late_reports_ms = 100}}),
+     {{.from_s = 1, .to_s = 8, .worst_pictures = 14}},
+     {},
+     100,
+     1000,
+     0,
+     8},
+    {"Loss20",
+     Both({{.loss_percent = 20}}),
+     {{.from_s = 5, .to_s = 20, .pictures = 12, .worst_pictures = 10, .still_s = 1.5}},
+     {},
+     100,
+     1000,
+     0,
+     6},
+    {"Loss30",
+     Both({{.loss_percent = 30}}),
+     {{.from_s = 5, .to_s = 20, .pictures = 12, .worst_pictures = 10}},
+     {},
+     100,
+     1000,
+     0,
+     6},
+    {"Loss40For3s",
+     Both({{}, {.from_s = 8, .loss_percent = 40}, {.from_s = 11}}),
+     {{.from_s = 11, .to_s = 20, .again_s = 2}},
+     {},
+     100,
+     1000,
+     0,
+     3},
+    {"OnePause",
+     Both({{}, {.from_s = 10, .stands_still = true}, {.from_s = 10.6}}),
+     {{.from_s = 6, .to_s = 10, .kbps = 250},
+      {.from_s = 13, .to_s = 15, .share = 0.9},
+      {.from_s = 14, .to_s = 16, .kbps = 270}}},
+    {"NothingFor10s",
+     Both({{}, {.from_s = 5, .loss_percent = 100}, {.from_s = 15}}),
+     {{.from_s = 15, .to_s = 20, .first_s = 0.8}}},
+
+    // --- Users come and go ---
+    {"SomebodyWaits",
+     {kFree},
+     {{.from_s = 5, .to_s = 9, .pictures = 13, .first_s = 0.3}},
+     {Joins(5, 2)}},
+    {"BackUnderANewId",
+     {kFree, kFree, kFree},
+     {{.from_s = 8, .to_s = 20, .pictures = 14, .still_s = 0.5, .viewer = 2, .of = 1}},
+     {{10,
+       [](CallOnWays& call) {
+         call.gets_nothing[3] = call.members[3]->reports_nothing = true;
+         call.members[3]->StopCamera();
+       }},
+      Joins(11, 4),
+      Leaves(14, 3)}},
+    {"NewSize",
+     Both(kFree),
+     {{.from_s = 11, .to_s = 14, .pictures = 14, .viewer = 2, .of = 1}},
+     {{10,
+       [](CallOnWays& call) {
+         call.As(1, [](CallMember& member) { member.StartEncoder(); });
+       }}}},
+    {"GroupBecomesTwo",
+     {{{}, {.from_s = 3, .kbps = 150}, {.from_s = 13}}, kFree, kFree},
+     {{.from_s = 16, .to_s = 22, .large_pictures = 14, .viewer = 1, .of = 2}},
+     {Leaves(15, 3)}},
+    {"NextCallAfterNarrowGroup",
+     {{{}, {.from_s = 3, .kbps = 150}, {.from_s = 13}}, kFree, kFree},
+     {{.from_s = 16, .to_s = 22, .large_pictures = 14, .viewer = 1, .of = 2}},
+     {HangUp(13), CallAgain(15)}},
+
+    // --- One of several has a bad way ---
+    {"OneOfThreeGetsNothing",
+     {kFree, kFree, kFree, kFree},
+     {{.from_s = 3, .to_s = 15, .pictures = 14, .viewer = 2, .of = 1},
+      {.from_s = 3, .to_s = 15, .pictures = 14, .viewer = 3, .of = 1}},
+     {{0, [](CallOnWays& call) { call.gets_nothing[4] = true; }}}},
+    {"OneOfThreeReportsNothing",
+     {kFree, kFree, kFree, kFree},
+     {{.from_s = 3, .to_s = 15, .pictures = 14, .viewer = 2, .of = 1},
+      {.from_s = 3, .to_s = 15, .pictures = 14, .viewer = 3, .of = 1}},
+     {{0, [](CallOnWays& call) { call.members[4]->reports_nothing = true; }}}},
+    {"OneOfThreeHas100",
+     {kFree, kFree, kFree, {{.kbps = 100}}},
+     {{.from_s = 5, .to_s = 20, .pictures = 14, .viewer = 2, .of = 1},
+      {.from_s = 5, .to_s = 20, .pictures = 14, .viewer = 3, .of = 1}},
+     {},
+     1},
+    {"OneOfThreeLies",
+     {kFree, kFree, kFree, kFree},
+     {{.from_s = 3, .to_s = 15, .pictures = 14, .viewer = 2, .of = 1},
+      {.from_s = 3, .to_s = 15, .pictures = 14, .viewer = 3, .of = 1}},
+     Lies(4, 15),
+     1},
+    {"OneOfThreeLoses30",
+     {kFree, kFree, {{.loss_percent = 30}}},
+     {{.from_s = 5, .to_s = 25, .large_pictures = 12, .viewer = 3},
+      {.from_s = 5, .to_s = 25, .pictures = 12, .viewer = 1}}},
+    {"OneOfThreeLost40For3s",
+     {kFree, kFree, {{}, {.from_s = 8, .loss_percent = 40}, {.from_s = 11}}},
+     {{.from_s = 11, .to_s = 20, .again_s = 3, .viewer = 3},
+      {.from_s = 14, .to_s = 20, .large_pictures = 13, .viewer = 3}}},
+    {"SomebodyRecords",
+     {kFree, kFree, kFree},
+     {{.from_s = 5, .to_s = 20, .pictures = 14, .kbps = 350, .viewer = 2, .of = 1}},
+     {{1,
+       [](CallOnWays& call) {
+         call.As(3, [](CallMember& member) { member.others.at(1)->Record(); });
+       }},
+      {10,
+       [](CallOnWays& call) {
+         call.As(3, [](CallMember& member) { member.others.at(1)->packets->send_intra_request(); });
+       }}},
+     1},
+
+    // --- Two streams ---
+    {"OneTakesTheSmallStream",
+     {kFree, kFree, kFree},
+     {{.from_s = 11, .to_s = 14, .pictures = 14, .viewer = 2, .of = 1}},
+     {AskForStream(10, 3, 1)},
+     1},
+    {"SmallStreamLoses5",
+     Both({{.loss_percent = 5}}),
+     {{.from_s = 5, .to_s = 40, .still_s = 1, .viewer = 2, .of = 1}},
+     {AskForStream(1, 2, 1)},
+     1},
+    {"AllTakeTheSmallStream",
+     {kFree, kFree, kFree},
+     {{.from_s = 12, .to_s = 32, .pictures = 6, .sent_kbps = 62, .viewer = 2, .of = 1}},
+     {AskForStream(10, 2, 1), AskForStream(10, 3, 1)},
+     1},
+    {"OneReturnsToTheLargeStream",
+     {kFree, kFree, kFree},
+     {{.from_s = 16, .to_s = 20, .pictures = 14, .viewer = 2, .of = 1}},
+     {AskForStream(5, 2, 1), AskForStream(5, 3, 1), AskForStream(15, 2, 0)},
+     1},
+    {"TwoEnlargeAWindow",
+     {kFree, kFree, kFree, kFree},
+     {{.from_s = 11, .to_s = 16, .large_pictures = 14, .viewer = 1, .of = 3},
+      {.from_s = 11, .to_s = 16, .large_pictures = 14, .viewer = 2, .of = 3}},
+     {ShowWindow(0, 1, 3, 180), ShowWindow(0, 1, 4, 180), ShowWindow(0, 2, 3, 180),
+      ShowWindow(0, 2, 4, 180), ShowWindow(0, 4, 2, 180), ShowWindow(0, 4, 3, 180),
+      ShowWindow(6, 1, 3, 360), ShowWindow(9, 2, 3, 360)},
+     100,
+     1000,
+     0,
+     3},
+};
+
+}  // namespace OrvanRTC
+
+#endif  // TESTS_MODULES_VIDEO_CODING_CODECS_WAY_CASES_H_
