@@ -222,15 +222,15 @@ CallReport TakePart(const CallUser& user, const NetworkSocket& network,
   report.settled_missing_percent = Percent(host.settled_missing_frames, host.settled_judged_frames);
 
   host.Stop();  // before the engine ends, nobody may call it any more
+  bool written = true;
   if (has_video) {
     video.Stop();
     report.video = video.Report();
+    written = video.WriteFiles();  // the windows as they are in the call
   }
   report.processor_share = (own_time - report.video.host_seconds) / length;
   engine->StopCall();
   destroyChatEngine(engine);
   trace->Release();
-  return has_video && !video.WriteFiles()
-             ? Problem("the pictures cannot be written to " + user.folder)
-             : report;
+  return written ? report : Problem("the pictures cannot be written to " + user.folder);
 }

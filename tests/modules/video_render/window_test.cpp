@@ -193,6 +193,26 @@ TEST_F(WindowTest, ThePictureOutlivesLossesSizesAndOtherPaint) {
   EXPECT_TRUE(ComesBack(200, 390, 240));
 }
 
+// What other streams show comes to light; the last one leaves its picture.
+TEST_F(WindowTest, AStreamThatEndsUncoversOthersAndLeavesNoBlackWindow) {
+  Open(320, 240);
+  VideoRenderCallback* const front = stream_;
+  stream_ = module_->AddIncomingRenderStream(8, 1, 0, 0, 1, 1, 2);
+  ASSERT_EQ(module_->StartRender(8), 0);
+  Show(64, 48, 200);
+  stream_ = front;
+  ASSERT_GE(ShowUntilSeen(150, 320, 240), 0);
+  ASSERT_EQ(module_->DeleteIncomingRenderStream(7), 0);
+  EXPECT_TRUE(ComesBack(200, 320, 240));
+
+  const int drawn = SimSurface_Await(window_, 0, 0);
+  ASSERT_EQ(module_->DeleteIncomingRenderStream(8), 0);
+  ASSERT_GE(SimSurface_Await(window_, drawn + 2, 10000), drawn + 2);
+  EXPECT_TRUE(IsSeen(200, 320, 240));
+  module_.reset();
+  EXPECT_TRUE(IsSeen(200, 320, 240));
+}
+
 TEST_F(WindowTest, IsDrawnWhenThereIsSomethingNew) {
   Open(320, 240);
   ASSERT_GE(ShowUntilSeen(150, 320, 240), 0);

@@ -233,9 +233,11 @@ int64_t VideoRenderDirect3D9::WaitMs() const {
 }
 
 bool VideoRenderDirect3D9::HasNews() {
-  return is_outdated_.exchange(false) || std::ranges::any_of(channels_, [](const auto& entry) {
-           return entry.second->HasNewPicture();
-         });
+  // When the last stream has ended, its last picture stays in the window.
+  const bool has_content = !channels_.empty() || bitmap_.texture;
+  return (is_outdated_.exchange(false) && has_content) ||
+         std::ranges::any_of(channels_,
+                             [](const auto& entry) { return entry.second->HasNewPicture(); });
 }
 
 bool VideoRenderDirect3D9::RenderAllChannels() {
