@@ -1,6 +1,7 @@
 // What a user sees in the window.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <memory>
@@ -216,6 +217,22 @@ TEST_F(WindowTest, AStreamThatEndsUncoversOthersAndLeavesNoBlackWindow) {
 TEST_F(WindowTest, IsDrawnWhenThereIsSomethingNew) {
   Open(320, 240);
   ASSERT_GE(ShowUntilSeen(150, 320, 240), 0);
+  // A picture is drawn as soon as what the host changes, not when the window is looked after next.
+  const auto time_to_draw = [&](const auto& change) {
+    const int drawn = SimSurface_Await(window_, 0, 0);
+    const int64_t begin_ms = TickTime::NowMs();
+    change();
+    EXPECT_GT(SimSurface_Await(window_, drawn + 1, 10000), drawn);
+    return TickTime::NowMs() - begin_ms;
+  };
+  std::vector<int64_t> changes_ms, pictures_ms;
+  for (int i = 0; i < 21; ++i) {
+    changes_ms.push_back(time_to_draw([&] { module_->SetRenderOverflowMode(7, 2); }));
+    pictures_ms.push_back(time_to_draw([&] { Show(64, 48, 150); }));
+  }
+  for (auto* times : {&changes_ms, &pictures_ms}) std::ranges::sort(*times);
+  EXPECT_LT(pictures_ms[10], 3 * changes_ms[10]);
+
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
   const int before = SimSurface_Await(window_, 0, 0);
   const int64_t begin_ms = TickTime::NowMs();
