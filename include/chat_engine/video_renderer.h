@@ -46,7 +46,8 @@ class ExternalVideoRenderer {
  public:
   virtual void release() = 0;
   virtual int32_t initialize() = 0;  // anything but 0: the stream is not drawn
-  // rotation: clockwise, 0, 90, 180 or 270 degrees. Answers 0.
+  // rotation: clockwise, a multiple of 90 degrees from -270 to 270: the picture's own less that of
+  // "che.video.render.rotate". Answers 0.
   virtual int32_t renderFrame(ExternalVideoFrame* frame, int32_t rotation, bool mirror) = 0;
 
  protected:

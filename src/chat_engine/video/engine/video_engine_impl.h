@@ -219,6 +219,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   void stopInvisibleRenderers();
   bool doesRendererExists(uint32_t uid);
   uint32_t StreamId(uint32_t uid) const;  // under which the user's pictures are drawn
+  void TellRotation(uint32_t uid);        // to what draws them
   void switchStream(uint32_t uid, int32_t stream);
   void chooseStreams();
   void WatchWay(uint32_t uid, const VideoPacketInfo& packet, int64_t now_ms);

@@ -68,6 +68,7 @@ int32_t VideoEngineImpl::doStartLocalRender() {
     return refuse(kLocalStreamNotFedEvent, "Capture device RegisterFrameCallback failed");
   }
   renderer->SetCameraOrientation(orientation_base_, device);
+  TellRotation(0);
   local_rendering_ = true;
   if (renderers_.Renderer(stream_id) != renderer) {  // stopped meanwhile
     capturer->DeregisterFrameCallback(renderer.get());
@@ -127,12 +128,10 @@ int32_t VideoEngineImpl::doStartRemoteRender(uint32_t uid) {
   bool enabled = false;
   void* view = nullptr;
   int32_t mode = 0;
-  int32_t rotation = -1;
   if (const auto participant = participants_.GetParticipant(uid)) {
     enabled = participant->enabled;
     view = participant->view_in_use = participant->bound_view;
     mode = participant->render_mode;
-    rotation = participant->rotation;
   } else {
     trace_.Error("%s: cannot find participant %u", kName, uid);
     PostEvent(kNoParticipantEvent);
@@ -170,7 +169,7 @@ int32_t VideoEngineImpl::doStartRemoteRender(uint32_t uid) {
     decoders_.Frames().DeregisterFrameCallback(renderer.get());
     return refuse(kRemoteStreamNotFedEvent, "Render stream was stopped");
   }
-  renderers_.SetStreamRotation(uid, rotation < 0 ? capture_rotation_.load() : rotation);
+  TellRotation(uid);
   trace_.ApiCall("%s", kName);
   return 0;
 }
@@ -291,10 +290,15 @@ int32_t VideoEngineImpl::setRenderRotation(int32_t degrees) {
   renderers_.SetRenderRotation(degrees);
   std::vector<uint32_t> uids = participants_.ListParticipants();
   uids.push_back(0);
-  for (const uint32_t uid : uids) {
-    renderers_.SetStreamRotation(StreamId(uid), participants_.GetRotation(uid));
-  }
+  for (const uint32_t uid : uids) TellRotation(uid);
   return 0;
+}
+
+// Others' pictures are taken to be held as the own camera is until a packet tells.
+void VideoEngineImpl::TellRotation(uint32_t uid) {
+  const int32_t told = participants_.GetRotation(uid);
+  const int32_t assumed = uid == 0 ? 0 : capture_rotation_.load();
+  renderers_.SetStreamRotation(StreamId(uid), told < 0 ? assumed : told);
 }
 
 int32_t VideoEngineImpl::setViewOrientation(uint32_t uid, int32_t orientation) {

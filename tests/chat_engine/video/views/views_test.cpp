@@ -197,6 +197,17 @@ TEST_F(ViewsTest, RotationsAreToldOnce) {
   EXPECT_EQ(std::adjacent_find(rotations.begin(), rotations.end()), rotations.end());
 }
 
+// Nobody tells how the own camera is held; its pictures stand upright.
+TEST_F(ViewsTest, TheOwnWindowTurnsAsTheHostSays) {
+  Bind(0, 1);
+  loop_->engine->setCaptureDevice(1024);
+  loop_->engine->setCaptureRotation(180);
+  loop_->engine->setRenderRotation(90);
+  ASSERT_EQ(loop_->engine->startCapture(nullptr), 0);
+  loop_->engine->setRenderRotation(0);
+  EXPECT_EQ(WindowState(1).rotations, (std::vector<std::pair<int32_t, int32_t>>{{0, 90}, {0, 0}}));
+}
+
 TEST_F(ViewsTest, SmallViewsTakeTheSmallStream) {
   constexpr struct {
     uint32_t uid;
