@@ -181,9 +181,9 @@ int32_t VideoEngineImpl::StartSource(int32_t capture_id, const CaptureRequest* w
   ReadOrientation();
   if (result == 0) {
     if (!wanted && device < kEngineFedDevice) {
-      capturer->AllowLargerSizes();
+      capturer->AllowOtherSizes();
       // Somebody may have changed it meanwhile.
-      capturer->RaiseSize(CameraSize(target_width_, target_height_));
+      capturer->FollowSize(CameraSize(target_width_, target_height_));
     }
     return 0;
   }
@@ -450,7 +450,7 @@ void VideoEngineImpl::SetCapturerSize(int32_t width, int32_t height) {
   const auto capturer = inputs_.Capture(capture_id_);
   if (!capturer) return;
   capturer->SetTargetSize(width, height);
-  capturer->RaiseSize(CameraSize(width, height));
+  capturer->FollowSize(CameraSize(width, height));
 }
 
 void VideoEngineImpl::GetCapturedSize(int32_t* width, int32_t* height) {

@@ -14,6 +14,7 @@ namespace {
 constexpr uint32_t kWaitMs = 100;
 constexpr uint32_t kDesktopIntervalMs = 100;
 constexpr int64_t kSilenceMs = 1000;  // after which a camera may be gone
+constexpr int64_t kLessIsEnoughMs = 10000;
 constexpr uint8_t kBlackLuma = 16;
 constexpr uint8_t kNoColour = 128;
 
@@ -131,29 +132,37 @@ int32_t ViECapturer::Stop() {
   {
     std::lock_guard<std::mutex> guard(lock_);
     request_ = {};
-    asked_width_ = 0;
+    wanted_size_ = {};
+    change_ms_ = 0;
   }
   started_ = false;
   if (source_ != CaptureSource::kCamera) capture_event_->StopTimer();
   return device_->Stop();
 }
 
-void ViECapturer::AllowLargerSizes() {
+void ViECapturer::AllowOtherSizes() {
   std::lock_guard<std::mutex> guard(lock_);
-  asked_width_ = request_.width;
+  wanted_size_ = {request_.width, request_.height};
 }
 
-void ViECapturer::RaiseSize(PictureSize size) {
-  CaptureRequest before;
+void ViECapturer::FollowSize(PictureSize size) {
+  std::lock_guard<std::mutex> guard(lock_);
+  if (!wanted_size_.IsKnown() || size == wanted_size_) return;
+  wanted_size_ = size;
+  const int64_t wait_ms = size.width < request_.width ? kLessIsEnoughMs : 0;
+  change_ms_ = size.width == request_.width ? 0 : TickTime::NowMs() + wait_ms;
+}
+
+void ViECapturer::ChangeSize(int64_t now_ms) {
+  CaptureRequest before, request;
   {
     std::lock_guard<std::mutex> guard(lock_);
-    if (asked_width_ == 0 || asked_width_ >= size.width) return;
-    asked_width_ = size.width;
-    before = request_;
+    if (change_ms_ == 0 || now_ms < change_ms_) return;
+    change_ms_ = 0;
+    before = request = request_;
+    request.width = wanted_size_.width;
+    request.height = wanted_size_.height;
   }
-  CaptureRequest request = before;
-  request.width = size.width;
-  request.height = size.height;
   trace_.Info("Wanted %dx%d @%d fps", request.width, request.height, request.max_frame_rate);
   if (Start(request) != 0) Start(before);
 }
@@ -245,6 +254,7 @@ bool ViECapturer::CaptureAndDeliver() {
     last_sign_ms_ = now_ms;
     device_->Recover();
   }
+  if (started_) ChangeSize(now_ms);
   if (!woken || !started_) return true;
   if (DesktopCapturer* const desktop = Desktop()) desktop->Capture(DesktopRegion());
   if (!TakeCapturedFrame()) return true;

@@ -43,10 +43,10 @@ class ViECapturer final : public ViEFrameProviderBase,
 
   int32_t Start(const CaptureRequest& request);
   int32_t Stop();
-  // A camera that was asked for less than this may have more, if that is allowed. It never goes
-  // back: each change takes it a moment.
-  void RaiseSize(PictureSize size);
-  void AllowLargerSizes();  // until it stops
+  // What the camera should give for the pictures that are sent, where it may change: soon when it
+  // gives less, and when less has been enough for a while, as each change takes it a moment.
+  void FollowSize(PictureSize size);
+  void AllowOtherSizes();  // until it stops
   void SetTargetSize(int32_t width, int32_t height);
   PictureSize CapturedSize() const;
   PictureSize SourceSize() const;      // of the screen or the window; else unknown
@@ -66,7 +66,8 @@ class ViECapturer final : public ViEFrameProviderBase,
   void ObserversChanged() override;
   CaptureCapability WantedFormat(const CaptureRequest& request) const;
   DesktopCapturer* Desktop() const;  // or null
-  bool CaptureAndDeliver();          // on the capture thread
+  bool CaptureAndDeliver();          // on the capture thread, as those below
+  void ChangeSize(int64_t now_ms);
   bool TakeCapturedFrame();
   void FeedBlackPicture();
 
@@ -87,7 +88,8 @@ class ViECapturer final : public ViEFrameProviderBase,
 
   mutable std::mutex lock_;  // guards all that follows; taken alone
   CaptureRequest request_;
-  int32_t asked_width_ = 0;  // the largest so far; 0: the host has fixed it
+  PictureSize wanted_size_;  // unknown: the host has fixed the camera's
+  int64_t change_ms_ = 0;    // when the camera gets that size; 0: it has been asked for it
   I420VideoFrame captured_;  // waits for the capture thread; without a size there is none
   PictureSize captured_size_;
   PictureSize target_size_;

@@ -3,12 +3,14 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstdlib>
 #include <string>
 #include <vector>
 
 #include "platform/sim_camera.h"
 #include "platform/sim_desktop.h"
+#include "system_wrappers/tick_time.h"
 #include "tests/chat_engine/video/video_loop.h"
 
 namespace OrvanRTC {
@@ -214,7 +216,8 @@ TEST(CaptureControl, NoCameraFilmsInTheChosenOnesPlace) {
   EXPECT_EQ(SimCamera_Reset(), 0);
 }
 
-TEST(CaptureControl, ACameraGivesLargerPicturesWhenMoreIsSent) {
+// Each change takes a camera a moment, so it stays with larger pictures for a while.
+TEST(CaptureControl, ACameraFollowsTheSizeThatIsSent) {
   struct Host final : VideoLoop {
     ~Host() { EndEngine(); }
     bool OnCaptureVideoFrame(VideoFrameInfo* frame) override {
@@ -235,7 +238,18 @@ TEST(CaptureControl, ACameraGivesLargerPicturesWhenMoreIsSent) {
   EXPECT_TRUE(films(640));
   EXPECT_EQ(loop.engine->setCodecResolution(1280, 720), 0);
   EXPECT_TRUE(films(1280));
+  EXPECT_EQ(loop.engine->setCodecResolution(320, 180), 0);
+  const int before = loop.Seen().count;
+  EXPECT_TRUE(loop.WaitFor([&](const SeenPictures& seen) { return seen.count > before + 3; }));
+  EXPECT_EQ(loop.width, 1280);
+  TickTime::SetSource([] {  // a minute later
+    const auto now = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+    return int64_t{
+        std::chrono::duration_cast<std::chrono::milliseconds>(now.time_since_epoch()).count()};
+  });
+  EXPECT_TRUE(films(640));
   loop.EndEngine();
+  TickTime::SetSource(nullptr);
   EXPECT_EQ(SimCamera_Reset(), 0);
 }
 
