@@ -3,7 +3,9 @@
 #ifndef COMMON_VIDEO_VIDEO_PACKET_H_
 #define COMMON_VIDEO_VIDEO_PACKET_H_
 
+#include <algorithm>
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
 
 namespace OrvanRTC {
@@ -110,6 +112,21 @@ struct H264PacketInfo {
   uint32_t frameNumber = 0;  // as the sender counts them
 };
 
+// How a picture of the custom codec mode is cut into packets, and how fast they leave. The encoder
+// plans it, and it travels with the picture.
+struct PacketPlan {
+  int32_t data_packets = 0;  // 0: not planned
+  int32_t parity_packets = 0;
+  size_t packet_length = 0;  // bytes of each, with its header
+  int32_t fec_level = 0;
+  int32_t pace_kbps = 0;       // 0: all may leave at once
+  int32_t rising_packets = 0;  // the first ones, which leave ever faster, up to four times as fast
+
+  int32_t PaceOf(int32_t packet) const {
+    return packet < rising_packets ? pace_kbps * std::clamp(packet, 16, 64) / 16 : pace_kbps;
+  }
+};
+
 // The video part of a packet's header; a new one says "none" everywhere.
 struct RTPVideoHeader {
   uint16_t width = 0;
@@ -119,6 +136,7 @@ struct RTPVideoHeader {
   RtpVideoCodecType codec = kRtpVideoNone;
   VP8PacketInfo vp8;    // counts for kRtpVideoVP8
   H264PacketInfo h264;  // counts for kRtpVideoH264
+  PacketPlan packets;   // of what is sent
 };
 
 enum FecMaskType : int32_t { kFecMaskRandom = 0, kFecMaskBursty = 1 };

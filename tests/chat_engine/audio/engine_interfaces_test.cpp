@@ -340,7 +340,7 @@ TEST(EngineInterfaces, Processing) { Check(kProcessing); }
 class NotingTransport final : public Transport {
  public:
   int32_t SendPacket(int32_t channel, void*, int32_t length, int32_t frame_type,
-                     int32_t frame_number, int32_t, int32_t, int32_t) override {
+                     int32_t frame_number, int32_t, int32_t, int32_t, int32_t) override {
     EXPECT_TRUE(channel == 5 && frame_type == 3 && frame_number == -1);
     return length == 1 ? -7 : length;
   }

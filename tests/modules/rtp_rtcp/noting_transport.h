@@ -15,6 +15,7 @@ struct SentPacket {
   int32_t packet_count;
   int32_t packet_index;
   int32_t stream;
+  int32_t pace_kbps;
 
   uint32_t Number(size_t offset, size_t bytes) const {
     uint32_t number = 0;
@@ -30,10 +31,16 @@ struct SentPacket {
 
 struct NotingTransport : Transport {
   int32_t SendPacket(int32_t, void* data, int32_t length, int32_t frame_type, int32_t frame_number,
-                     int32_t packet_count, int32_t packet_index, int32_t stream) override {
+                     int32_t packet_count, int32_t packet_index, int32_t stream,
+                     int32_t pace_kbps) override {
     const auto bytes = static_cast<const uint8_t*>(data);
-    packets.push_back(
-        {{bytes, bytes + length}, frame_type, frame_number, packet_count, packet_index, stream});
+    packets.push_back({{bytes, bytes + length},
+                       frame_type,
+                       frame_number,
+                       packet_count,
+                       packet_index,
+                       stream,
+                       pace_kbps});
     return length;
   }
   int32_t SendRTCPPacket(int32_t channel, const void* data, int32_t length) override {

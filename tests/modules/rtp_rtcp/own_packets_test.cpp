@@ -7,6 +7,7 @@
 #include "modules/pacing/paced_sender.h"
 #include "modules/rtp_rtcp/rtp_rtcp.h"
 #include "modules/vbfec/back_channel/bc_manager.h"
+#include "modules/vbfec/encoder/fec_rtp_encoder.h"
 #include "tests/modules/rtp_rtcp/noting_transport.h"
 
 namespace OrvanRTC {
@@ -93,6 +94,21 @@ TEST_F(OwnPackets, FramesLeaveInEqualPacketsWithTheirPlaceInTheFrame) {
   }
 }
 
+TEST_F(OwnPackets, LeaveAsTheEncoderPlannedIt) {
+  const std::vector<uint8_t> frame(30000);
+  RTPVideoHeader header;
+  header.packets = PlanPackets(frame.size(), 3, 100);
+  header.packets.rising_packets = header.packets.data_packets;
+  BcManager::GetInstance()->SetFrameFecLevel(0, false, 0);  // counts without a plan
+  ASSERT_EQ(module->SendOutgoingData(kVideoFrameKey, 127, 0, 0, frame, nullptr, &header, 1, 0), 0);
+  ASSERT_EQ(transport.packets.size(), 51u + 17) << "short ones, as the way is slow";
+  const std::pair<size_t, int32_t> paces[] = {{0, 100}, {16, 100}, {32, 200}, {51, 100}};
+  for (const auto& [packet, kbps] : paces) {
+    EXPECT_EQ(transport.packets[packet].pace_kbps, kbps) << packet;
+    EXPECT_EQ(transport.packets[packet].data.size(), header.packets.packet_length);
+  }
+}
+
 TEST_F(OwnPackets, WhatCannotLeaveIsToldToTheEncoder) {
   EXPECT_EQ(Send(kVideoFrameDelta, 100, 0, 1), -1);
   EXPECT_EQ(Send(kVideoFrameKey, 100, 347566, 2), -1) << "more than 255 packets";
@@ -154,7 +170,7 @@ TEST_F(OwnPackets, EverythingMayHappenAtOnce) {
     while (!stop) user.SendMessage({kMessageIntraRequest, {}});
   });
   struct CountingTransport : Transport {
-    int32_t SendPacket(int32_t, void*, int32_t length, int32_t, int32_t, int32_t, int32_t,
+    int32_t SendPacket(int32_t, void*, int32_t length, int32_t, int32_t, int32_t, int32_t, int32_t,
                        int32_t) override {
       ++packet_count;
       return length;

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "modules/rtp_rtcp/rtp_rtcp.h"
-#include "modules/vbfec/back_channel/bc_manager.h"
 #include "system_wrappers/process_thread.h"
 #include "system_wrappers/tick_time.h"
 
@@ -141,12 +140,11 @@ int32_t ViEPacker::SendData(FrameType frame_type, uint8_t payload_type, uint32_t
 
 int32_t ViEPacker::SendPacket(int32_t, void* data, int32_t length, int32_t frame_type,
                               int32_t frame_number, int32_t packet_count, int32_t packet_index,
-                              int32_t stream) {
+                              int32_t stream, int32_t pace_kbps) {
   const std::span packet(static_cast<uint8_t*>(data), static_cast<size_t>(length));
   PicturePacer& pacer = stream == 0 ? picture_pacer_ : second_pacer_;
   if (CustomCodecModeFlag &&
-      pacer.Hold(packet, BcManager::GetInstance()->GetPace(stream, packet_index),
-                 {{}, frame_type, frame_number, packet_count, packet_index})) {
+      pacer.Hold(packet, pace_kbps, {{}, frame_type, frame_number, packet_count, packet_index})) {
     return 0;
   }
   return sink_.Call(0, [&](ViEPacketSink& sink) {

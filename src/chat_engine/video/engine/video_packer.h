@@ -72,7 +72,7 @@ class ViEPacker final : public Transport,
 
   int32_t SendPacket(int32_t channel, void* data, int32_t length, int32_t frame_type,
                      int32_t frame_number, int32_t packet_count, int32_t packet_index,
-                     int32_t stream) override;
+                     int32_t stream, int32_t pace_kbps) override;
   int32_t SendRTCPPacket(int32_t channel, const void* data, int32_t length) override;
 
   void OnReceivedIntraFrameRequest(uint32_t ssrc) override;

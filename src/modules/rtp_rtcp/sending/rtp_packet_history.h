@@ -29,6 +29,7 @@ struct FramePosition {
   int32_t packet_count = 0;
   int32_t packet_index = 0;
   int32_t stream = 0;
+  int32_t pace_kbps = 0;
 };
 
 // Off until SetStorePacketsStatus. Callable from any thread.

@@ -464,7 +464,7 @@ bool RTPSender::SendPacketToNetwork(std::span<uint8_t> packet, const FramePositi
   if (!transport_) return false;
   transport_->SendPacket(id_, packet.data(), static_cast<int32_t>(packet.size()),
                          position.frame_type, position.frame_number, position.packet_count,
-                         position.packet_index, position.stream);
+                         position.packet_index, position.stream, position.pace_kbps);
   return true;
 }
 

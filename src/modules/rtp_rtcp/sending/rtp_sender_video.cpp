@@ -14,8 +14,6 @@ namespace {
 constexpr int8_t kPayloadTypeVP8 = 100;
 constexpr int8_t kPayloadTypeH264 = 127;
 constexpr size_t kRedHeaderLength = 1;
-constexpr int32_t kStrongestFecLevel = 1;
-constexpr int32_t kFecLevelOfSlowWays = 3;
 
 enum GenericHeader : uint8_t { kKeyFrame = 0x01, kFirstPacket = 0x02 };
 
@@ -51,7 +49,9 @@ int32_t RTPSenderVideo::SendVideo(RtpVideoCodecType codec, int32_t frame_type, i
   const Frame whole{payload_type, capture_timestamp, capture_time_ms, frame};
   const FramePosition position{
       .frame_type = frame_type, .frame_number = frame_number, .stream = stream};
-  if (CustomCodecModeFlag) return SendOwnPackets(whole, position);
+  if (CustomCodecModeFlag) {
+    return SendOwnPackets(whole, video_header ? video_header->packets : PacketPlan(), position);
+  }
 
   fec_ = CurrentFec();
   producer_fec_.SetFecParameters(frame_type == kVideoFrameKey ? fec_.key : fec_.delta, 0);
@@ -67,7 +67,8 @@ int32_t RTPSenderVideo::SendVideo(RtpVideoCodecType codec, int32_t frame_type, i
 }
 
 // Runs for every packet of every call: one copy, no allocation, and no lock during the sending.
-int32_t RTPSenderVideo::SendOwnPackets(const Frame& frame, FramePosition position) {
+int32_t RTPSenderVideo::SendOwnPackets(const Frame& frame, PacketPlan plan,
+                                       FramePosition position) {
   if (position.frame_type == kVideoFrameKey) {
     trace_.DebugInfo("RTPSenderVideo::Key frame is sent, frame number = %u, payloadSize = %u",
                      static_cast<uint32_t>(position.frame_number),
@@ -76,17 +77,12 @@ int32_t RTPSenderVideo::SendOwnPackets(const Frame& frame, FramePosition positio
   BcManager& manager = *BcManager::GetInstance();
   const bool main_stream = position.stream == 0;
   FecRtpEncoder& encoder = main_stream ? main_stream_encoder_ : second_stream_encoder_;
-  // Nobody reports on the small stream of H.264, and without its key picture nothing is seen for a
-  // second.
-  int32_t fec_level = manager.GetFecRatioLevel();
-  if (!main_stream && frame.payload_type == kPayloadTypeH264) {
-    fec_level = position.frame_type != kVideoFrameKey ? 0
-                : manager.GetPace(1) > 0              ? kFecLevelOfSlowWays
-                                                      : kStrongestFecLevel;
+  if (plan.data_packets == 0) {  // an encoder from outside makes none
+    const bool protects = main_stream || frame.payload_type != kPayloadTypeH264;
+    plan = PlanPackets(frame.data.size(), protects ? manager.GetFecRatioLevel() : 0);
   }
   position.packet_count = encoder.Encode(frame.data, frame.capture_timestamp,
-                                         static_cast<uint32_t>(position.frame_number), fec_level,
-                                         manager.GetPace(position.stream));
+                                         static_cast<uint32_t>(position.frame_number), plan);
   const int32_t rate_kbps = manager.GetTotalRate();
   sender_->SetPacerRate(rate_kbps == 0 ? 256 : rate_kbps, 0, 0);
 
@@ -94,6 +90,7 @@ int32_t RTPSenderVideo::SendOwnPackets(const Frame& frame, FramePosition positio
   for (int32_t& i = position.packet_index; i < position.packet_count; ++i) {
     uint8_t buffer[kMaxFecPacketSize];
     const auto packet = std::span(buffer).first(encoder.GetPacket(buffer, i));
+    position.pace_kbps = plan.PaceOf(i);
     buffer[1] = static_cast<uint8_t>((buffer[1] & kMarkerBit) | payload_type);
     if (paced_sending_ && main_stream && packet.size() <= RtpPacketHistory::kLongestPacket) {
       // The protection's own header follows the first 12 bytes and has to stay.

@@ -71,7 +71,7 @@ class RTPSenderVideo final : public BackChannelOutlet {
     FecProtectionParams key = {.max_fec_frames = 1};
   };
 
-  int32_t SendOwnPackets(const Frame& frame, FramePosition position);
+  int32_t SendOwnPackets(const Frame& frame, PacketPlan plan, FramePosition position);
   int32_t SendGeneric(const Frame& frame, FramePosition position);
   int32_t SendVP8(const Frame& frame, const VP8PacketInfo& info, FramePosition position);
   int32_t SendVideoPacket(std::span<uint8_t> packet, size_t header_length, int64_t capture_time_ms,

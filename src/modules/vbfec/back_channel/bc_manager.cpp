@@ -1,7 +1,6 @@
 #include "modules/vbfec/back_channel/bc_manager.h"
 
 #include <algorithm>
-#include <array>
 #include <atomic>
 #include <mutex>
 #include <optional>
@@ -56,11 +55,6 @@ class BcManager::State final : public BackChannelHandler {
     int32_t bad_frames = 0;
     bool network_statistics = false;
     int32_t low_stream_request = 0;
-    struct Pace {
-      int32_t kbps = 0;
-      int32_t rising_packets = 0;
-    };
-    std::array<Pace, 2> paces = {};        // by stream
     int32_t frame_rate = 0;                // that the user asked for last
     std::optional<int64_t> frame_rate_ms;  // when
   };
@@ -334,14 +328,6 @@ void BcManager::OnPictureSent(const SentPicture& picture) {
 WayState BcManager::GetWay() const {
   const int64_t now_ms = state_->clock_->NowMs();
   return state_->Locked([=](auto& values) { return values.decisions.Way().State(now_ms); });
-}
-
-void BcManager::SetPace(int32_t kbps, int32_t stream, int32_t rising_packets) {
-  state_->Locked([=](auto& values) { values.paces[stream == 0 ? 0 : 1] = {kbps, rising_packets}; });
-}
-int32_t BcManager::GetPace(int32_t stream, int32_t packet) const {
-  const auto pace = state_->Locked([=](auto& values) { return values.paces[stream == 0 ? 0 : 1]; });
-  return packet < pace.rising_packets ? RisingPace(pace.kbps, packet) : pace.kbps;
 }
 
 void BcManager::UpdateRoundTripDelay(std::span<const uint32_t> good_frames, bool& check_needed,

@@ -3,7 +3,6 @@
 #ifndef MODULES_VBFEC_BACK_CHANNEL_BC_MANAGER_H_
 #define MODULES_VBFEC_BACK_CHANNEL_BC_MANAGER_H_
 
-#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -23,11 +22,6 @@ class DecodeResultObserver {
  protected:
   ~DecodeResultObserver() = default;
 };
-
-// Of a picture that leaves ever faster, up to four times as fast.
-constexpr int32_t RisingPace(int32_t kbps, int32_t packet) {
-  return kbps * std::clamp(packet, 16, 64) / 16;
-}
 
 // There is one for the whole process, the sender's, and one for each remote user. Handed on as a
 // shared pointer, since encoders, decoders and threads use it. Every operation may be called on any
@@ -115,11 +109,6 @@ class BcManager {
   void OnOutgoingMessage();
 
   // --- Packets of the next frame ---
-
-  // In kbit/s; 0: all may leave at once. Stream 0 is the main one, 1 that of low bit rate.
-  // The first `rising_packets` have RisingPace.
-  void SetPace(int32_t kbps, int32_t stream = 0, int32_t rising_packets = 0);
-  int32_t GetPace(int32_t stream = 0, int32_t packet = 0) const;
 
   void SetFecLevel(int32_t level);  // forced, limited to 0..10; 0: chosen by check_bandwidth
   void SetFecMode(int32_t mode);

@@ -32,25 +32,26 @@ uint32_t Random15Bits() { return std::random_device()() & 0x7FFF; }
 
 }  // namespace
 
-FecLayout LayOutFecFrame(size_t frame_bytes, int fec_level, int32_t pace_kbps) {
+PacketPlan PlanPackets(size_t frame_bytes, int fec_level, int32_t pace_kbps) {
   const bool slow = pace_kbps > 0 && pace_kbps < kSlowKbps &&
                     frame_bytes <= kChunkOfSlowWays * kMaxFecPackets / 2;
   const size_t longest = slow ? kChunkOfSlowWays : kMaxChunk;
   const size_t chunks = (frame_bytes + longest - 1) / longest;
   if (chunks == 0 || chunks > kMaxFecPackets) return {};
-  FecLayout layout = {.data_packets = static_cast<int>(chunks)};
+  PacketPlan plan = {.data_packets = static_cast<int>(chunks)};
   for (int level = std::clamp(fec_level, 0, kMaxFecLevel); level >= 1 && level <= kMaxFecLevel;
        ++level) {
     const int group = kGroups[level - 1];
     const int parity = (static_cast<int>(chunks) + group - 1) / group;
     if (parity + parity * group > kMaxFecPackets) continue;
-    layout = {.data_packets = parity * group, .parity_packets = parity, .fec_level = level};
+    plan = {.data_packets = parity * group, .parity_packets = parity, .fec_level = level};
     break;
   }
-  layout.packet_length =
+  plan.packet_length =
       kFecHeaderSize +
-      std::max(frame_bytes / static_cast<size_t>(layout.data_packets) + 1, kMinChunk);
-  return layout;
+      std::max(frame_bytes / static_cast<size_t>(plan.data_packets) + 1, kMinChunk);
+  plan.pace_kbps = pace_kbps;
+  return plan;
 }
 
 FecRtpEncoder::FecRtpEncoder()
@@ -61,19 +62,18 @@ FecRtpEncoder::FecRtpEncoder()
 FecRtpEncoder::~FecRtpEncoder() = default;
 
 int FecRtpEncoder::Encode(std::span<const uint8_t> frame, uint32_t timestamp, uint32_t frame_number,
-                          int fec_level, int32_t pace_kbps) {
+                          const PacketPlan& plan) {
   packet_count_ = 0;
   packet_length_ = 0;
   if (frame.empty()) return 0;
-  const FecLayout layout = LayOutFecFrame(frame.size(), fec_level, pace_kbps);
-  const int n = layout.data_packets;
-  const int g = layout.parity_packets;
+  const int n = plan.data_packets;
+  const int g = plan.parity_packets;
   if (n == 0) {
     Trace::Add(kTraceError, kModuleRtpRtcp, -1,
                "Could not send out video frame whose packet num is > 255");
     return 0;
   }
-  const size_t length = layout.packet_length - kFecHeaderSize;
+  const size_t length = plan.packet_length - kFecHeaderSize;
   const auto payload = [this](int index) {
     return packets_.get() + index * kPacketStride + kFecHeaderSize;
   };
@@ -106,7 +106,7 @@ int FecRtpEncoder::Encode(std::span<const uint8_t> frame, uint32_t timestamp, ui
   FecLog(FecLogCategory::kFecEncode, FecLogLevel::kInfo,
          "%s frame_number %u, FEC_ratio_level %d, byte_number %zu, data_packet_number %d, "
          "FEC_packet_number %d, total_packet_number %d.",
-         "FEC_RTP_encode_a_frame", frame_number, layout.fec_level, frame.size(), n, g, n + g);
+         "FEC_RTP_encode_a_frame", frame_number, plan.fec_level, frame.size(), n, g, n + g);
 
   packet_count_ = n + g;
   packet_length_ = kFecHeaderSize + length;

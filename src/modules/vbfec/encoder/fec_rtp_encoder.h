@@ -7,6 +7,7 @@
 #include <memory>
 #include <span>
 
+#include "common_video/video_packet.h"
 #include "modules/vbfec/encoder/fec_packet.h"
 
 namespace OrvanRTC {
@@ -15,16 +16,11 @@ constexpr int kMaxFecLevel = 10;
 
 constexpr size_t kUdpHeaders = 28;  // with those of IP; each packet costs them, too
 
-// How a frame is cut.
-struct FecLayout {
-  int data_packets = 0;
-  int parity_packets = 0;
-  size_t packet_length = 0;  // with its header
-  int fec_level = 0;
-};
-// No packets for an empty frame and for one that needs more than 255. pace_kbps: of a slow way,
-// whose packets are short, so that others pass between them; 0 for any other.
-FecLayout LayOutFecFrame(size_t frame_bytes, int fec_level, int32_t pace_kbps);
+// No packets for an empty frame and for one that needs more than 255. Level 0 is without parity, 1
+// adds a parity packet for each data packet, 9 for each 20; others are limited to 0..10. A frame
+// that has no room for its level's parity gets the next level that fits, or none. Packets that
+// leave slowly are short, so that others pass between them.
+PacketPlan PlanPackets(size_t frame_bytes, int fec_level, int32_t pace_kbps = 0);
 
 // Used by one thread at a time.
 class FecRtpEncoder {
@@ -32,12 +28,13 @@ class FecRtpEncoder {
   FecRtpEncoder();
   ~FecRtpEncoder();
 
-  // The number of packets, data and parity together; 0 for an empty frame and for one that needs
-  // more than 255 packets. Level 0 is without parity, 1 adds a parity packet for each data packet,
-  // 9 for each 20; others are limited to 0..10. A frame that has no room for its level's parity
-  // gets the next level that fits, or none.
+  // The number of packets, data and parity together. The plan is for a frame of this size.
   int Encode(std::span<const uint8_t> frame, uint32_t timestamp, uint32_t frame_number,
-             int fec_level, int32_t pace_kbps = 0);
+             const PacketPlan& plan);
+  int Encode(std::span<const uint8_t> frame, uint32_t timestamp, uint32_t frame_number,
+             int fec_level) {
+    return Encode(frame, timestamp, frame_number, PlanPackets(frame.size(), fec_level));
+  }
 
   // Copies a packet of the last frame; `destination` has room for kMaxFecPacketSize. The packet's
   // length, the same for all of a frame, or 0 when there is no such packet.

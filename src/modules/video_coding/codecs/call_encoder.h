@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "modules/vbfec/back_channel/bc_manager.h"
+#include "modules/vbfec/encoder/fec_rtp_encoder.h"
 #include "modules/video_coding/codecs/encoder_counters.h"
 #include "modules/video_coding/codecs/receiver_feedback_set.h"
 #include "modules/video_coding/video_codec_interface.h"
@@ -60,14 +60,16 @@ class CallEncoder : public VideoEncoder {
 
   // Whether the small stream gets this picture.
   bool IsSmallStreamDue() {
-    constexpr int32_t kSlowKbps = 60;  // at which its packets leave then
     const int64_t now_ms = TickTime::NowMs();
     const int64_t interval_ms = receivers_.SmallStreamIntervalMs();
     small_stream_is_slow_ = interval_ms > 0;
-    BcManager::GetInstance()->SetPace(small_stream_is_slow_ ? kSlowKbps : 0, 1);
     if (now_ms - last_small_ms_ < interval_ms) return false;
     last_small_ms_ = now_ms;
     return true;
+  }
+  PacketPlan PlanSmallStream(size_t bytes, int32_t fec_level) const {
+    constexpr int32_t kSlowKbps = 60;
+    return PlanPackets(bytes, fec_level, small_stream_is_slow_ ? kSlowKbps : 0);
   }
 
   std::atomic<bool> initialised_{false};

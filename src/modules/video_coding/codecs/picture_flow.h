@@ -57,35 +57,35 @@ class PictureFlow {
   int32_t LimitChain(int32_t length) const { return some_lost_ || way_.is_overdue ? 0 : length; }
 
   // Once it is coded, and its protection known; before its packets leave.
-  void OnPicture(uint32_t number, bool key_frame, size_t bytes, int64_t now_ms,
-                 ReceiverFeedbackSet* receivers) {
+  PacketPlan OnPicture(uint32_t number, bool key_frame, size_t bytes, int64_t now_ms,
+                       ReceiverFeedbackSet* receivers) {
     int32_t pace = key_frame ? KeyPace() : Pace();
     if (bytes > kLongPicture && way_.width_kbps > 0 && !way_.is_overdue) {
       // No queue has room for all of it, and small pictures may have left without a limit.
       pace = std::clamp(way_.width_kbps * 9 / 10, kSlowestPace, kFastPace);
     }
-    BcManager& own = *BcManager::GetInstance();
-    const FecLayout layout = LayOutFecFrame(bytes, own.GetFecRatioLevel(), pace);
+    PacketPlan plan = PlanPackets(bytes, BcManager::GetInstance()->GetFecRatioLevel(), pace);
     // Few ways are as narrow as the first pace, at which a page of text would take seconds.
-    const int rising =
-        key_frame && !any_confirmed_ && unconfirmed_keys_ == 0 ? layout.data_packets : 0;
-    own.SetPace(pace, 0, rising);
-    const size_t packet_bytes = layout.packet_length + kUdpHeaders;
+    if (key_frame && !any_confirmed_ && unconfirmed_keys_ == 0) {
+      plan.rising_packets = plan.data_packets;
+    }
+    const size_t packet_bytes = plan.packet_length + kUdpHeaders;
     const auto lasts_ms = [&](int packets) {
       double ms = 0;
       for (int i = 0; pace > 0 && i < packets; ++i) {
-        ms += 8.0 * static_cast<double>(packet_bytes) / (i < rising ? RisingPace(pace, i) : pace);
+        ms += 8.0 * static_cast<double>(packet_bytes) / plan.PaceOf(i);
       }
       return static_cast<int64_t>(ms);
     };
-    const int packets = layout.data_packets + layout.parity_packets;
+    const int packets = plan.data_packets + plan.parity_packets;
     const int64_t start_ms = std::max(now_ms, left_ms_);
     left_ms_ = start_ms + lasts_ms(packets);
-    receivers->ReportSent({number, packets * packet_bytes, layout.data_packets * packet_bytes,
-                           start_ms, start_ms + lasts_ms(layout.data_packets)});
+    receivers->ReportSent({number, packets * packet_bytes, plan.data_packets * packet_bytes,
+                           start_ms, start_ms + lasts_ms(plan.data_packets)});
     last_is_key_ = key_frame;
     if (way_.is_overdue) attempts_ = std::min(attempts_ + 1, kMostAttempts);
     if (key_frame) unconfirmed_keys_ = std::min(unconfirmed_keys_ + 1, kMostUnconfirmed);
+    return plan;
   }
 
  private:

@@ -29,7 +29,7 @@ class RemoteViewer : public Viewer {
 
   void Send(const EncodedImage& image, int32_t number) {
     // On a way with a limit the sender spreads the packets.
-    const int32_t pace_kbps = BcManager::GetInstance()->GetPace();
+    const int32_t pace_kbps = image.packets.pace_kbps;
     const auto bits = static_cast<int32_t>(8 * image.data.size());
     const int spread = pace_kbps > 0 ? bits / pace_kbps / 66 : 0;
     const bool lost = std::uniform_real_distribution()(random_) < loss_;

@@ -183,38 +183,20 @@ class CallMember : public EncodedImageCallback, public CodecObserver {
     network_.send(packet);
   }
 
-  // How the engine cuts the coded picture into packets, and when each of them may leave: in kbit/s,
-  // 0 for at once.
-  struct Cut {
-    std::vector<Bytes> packets;
-    std::vector<int32_t> paces;
-  };
-  Cut CutPicture(const EncodedImage& image, uint32_t number, int32_t stream) {
-    const bool key_picture = image.frame_type == kKeyFrame;
-    int level = own_->GetFecRatioLevel();
-    if (stream == 1 && type_ == kVideoCodecH264) {
-      level = !key_picture ? 0 : own_->GetPace(1) > 0 ? 3 : 1;
-    }
-    FecRtpEncoder& packer = packers_[stream];
-    const int count =
-        packer.Encode(image.data, image.timestamp, number, level, own_->GetPace(stream));
-    Cut cut = {Packets(packer, count), {}};
-    for (int i = 0; i < count; ++i) cut.paces.push_back(own_->GetPace(stream, i));
-    return cut;
-  }
-
   int32_t Encoded(const EncodedImage& image, const CodecSpecificInfo*, const FragmentationHeader*,
                   int32_t number, int32_t stream) override {
     const int64_t now_ms = TickTime::NowMs();
     const bool key_picture = image.frame_type == kKeyFrame;
     if (key_picture && stream == 0) key_pictures_ms.push_back(now_ms);
-    Cut cut = CutPicture(image, static_cast<uint32_t>(number), stream);
-    const auto count = static_cast<int32_t>(cut.packets.size());
+    FecRtpEncoder& packer = packers_[stream];
+    const int32_t count =
+        packer.Encode(image.data, image.timestamp, static_cast<uint32_t>(number), image.packets);
+    std::vector<Bytes> packets = Packets(packer, count);
     for (int32_t i = 0; i < count; ++i) {
-      Bytes& bytes = cut.packets[static_cast<size_t>(i)];
+      Bytes& bytes = packets[static_cast<size_t>(i)];
       bytes[1] = (bytes[1] & 0x80) | (type_ == kVideoCodecVP8 ? 36 : 40);
       sent_bytes[now_ms / 1000] += bytes.size();
-      const int32_t pace = cut.paces[static_cast<size_t>(i)];
+      const int32_t pace = image.packets.PaceOf(i);
       int64_t& free_ms = free_ms_[stream];  // as PicturePacer counts
       free_ms = std::max(free_ms, now_ms) +
                 (pace > 0 ? static_cast<int64_t>(8 * (bytes.size() + kUdpHeaders)) / pace : 0);

@@ -25,6 +25,8 @@ constexpr float kStartShare = 0.8f;  // of the highest frame rate
 constexpr int32_t kSyncInterval = 6;
 constexpr int32_t kSecondKeyFrameInterval = 6;
 constexpr int32_t kSecondSpsId = 10;
+constexpr int32_t kStrongestFecLevel = 1;
+constexpr int32_t kFecLevelOfSlowWays = 3;
 constexpr int32_t kGoodQuantiser = 18;  // below it a larger picture would look better
 constexpr int32_t kMostStepsDown = 2;
 constexpr int32_t kAnswerToMode = 450;
@@ -204,17 +206,18 @@ int32_t AVEncoder::EncodeMain(const I420VideoFrame& frame) {
     counters_.OnWithheld();
     return kVcmOk;
   }
+  PacketPlan packets;
   if (decision) {
     const H264CallControl::CodedPicture picture = LastPicture(session);
     control_.OnCoded(picture, TickTime::NowMs(),
                      h264enc_query(session, kH264QueryAnyAcknowledged) != 0);
     ReportCoded(picture, *decision);
-    control_.OnSending(picture, static_cast<size_t>(size), TickTime::NowMs());
+    packets = control_.OnSending(picture, static_cast<size_t>(size), TickTime::NowMs());
   } else {
     counters_.OnDelivered({.target_rate_kbps = target_kbps_});
   }
   FollowSuggestion();
-  return Deliver(main_, frame, {data, static_cast<size_t>(size)});
+  return Deliver(main_, frame, {data, static_cast<size_t>(size)}, packets);
 }
 
 int32_t AVEncoder::EncodeSecond(const I420VideoFrame& frame) {
@@ -228,7 +231,12 @@ int32_t AVEncoder::EncodeSecond(const I420VideoFrame& frame) {
   const uint8_t* data = nullptr;
   const int32_t size = Code(second_, second_picture_, &data);
   if (size <= 0) return size < 0 ? kVcmError : kVcmOk;
-  return Deliver(second_, frame, {data, static_cast<size_t>(size)});
+  // Nobody reports on this stream, and without its key picture nothing is seen for a second.
+  const int32_t fec_level = !LastPicture(second_.session.get()).key_frame ? 0
+                            : small_stream_is_slow_                       ? kFecLevelOfSlowWays
+                                                                          : kStrongestFecLevel;
+  return Deliver(second_, frame, {data, static_cast<size_t>(size)},
+                 PlanSmallStream(static_cast<size_t>(size), fec_level));
 }
 
 int32_t AVEncoder::Code(const Stream& stream, const I420VideoFrame& picture, const uint8_t** data) {
@@ -266,7 +274,7 @@ void AVEncoder::ReportCoded(const H264CallControl::CodedPicture& picture,
 }
 
 int32_t AVEncoder::Deliver(const Stream& stream, const I420VideoFrame& frame,
-                           std::span<const uint8_t> data) {
+                           std::span<const uint8_t> data, const PacketPlan& packets) {
   const H264CallControl::CodedPicture picture = LastPicture(stream.session.get());
   const bool second = &stream == &second_;
   EncodedImage image;
@@ -277,6 +285,7 @@ int32_t AVEncoder::Deliver(const Stream& stream, const I420VideoFrame& frame,
   image.frame_type = picture.key_frame ? kKeyFrame : kDeltaFrame;
   image.data = data;
   image.complete_frame = true;
+  image.packets = packets;
   return callback_->Encoded(image, nullptr, nullptr, picture.number, second ? 1 : 0);
 }
 

@@ -56,7 +56,8 @@ class AVEncoder final : public CallEncoder {
   int32_t EncodeSecond(const I420VideoFrame& frame);
   // Bytes at `data`, or as h264enc_encode.
   int32_t Code(const Stream& stream, const I420VideoFrame& picture, const uint8_t** data);
-  int32_t Deliver(const Stream& stream, const I420VideoFrame& frame, std::span<const uint8_t> data);
+  int32_t Deliver(const Stream& stream, const I420VideoFrame& frame, std::span<const uint8_t> data,
+                  const PacketPlan& packets);
   void ReportCoded(const H264CallControl::CodedPicture& picture,
                    const H264CallControl::Decision& decision);
 

@@ -100,9 +100,9 @@ std::optional<H264CallControl::Decision> H264CallControl::Decide(const CodedPict
   return Decision{false, flow_.LimitRate(main_kbps_), flow_.LimitTotal(total_kbps_), fec_level_};
 }
 
-void H264CallControl::OnSending(const CodedPicture& picture, size_t bytes, int64_t now_ms) {
-  flow_.OnPicture(static_cast<uint32_t>(picture.number), picture.key_frame, bytes, now_ms,
-                  receivers_);
+PacketPlan H264CallControl::OnSending(const CodedPicture& picture, size_t bytes, int64_t now_ms) {
+  return flow_.OnPicture(static_cast<uint32_t>(picture.number), picture.key_frame, bytes, now_ms,
+                         receivers_);
 }
 
 void H264CallControl::ReadReports() {

@@ -51,7 +51,7 @@ class H264CallControl {
   void OnCoded(const CodedPicture& picture, int64_t now_ms, bool references_left);
 
   // Before its packets leave, when the sender knows its protection.
-  void OnSending(const CodedPicture& picture, size_t bytes, int64_t now_ms);
+  PacketPlan OnSending(const CodedPicture& picture, size_t bytes, int64_t now_ms);
 
   bool IsConnected() const { return connected_; }
   int32_t AdaptiveLength() const { return flow_.LimitChain(adaptive_length_); }

@@ -274,9 +274,9 @@ bool VP8FrameControl::OnEncoded(int64_t now_ms) {
   return false;
 }
 
-void VP8FrameControl::OnSending(size_t bytes, int64_t now_ms) {
-  flow_.OnPicture(static_cast<uint32_t>(record_.frame_id), record_.frame_type == 0, bytes, now_ms,
-                  &receivers_);
+PacketPlan VP8FrameControl::OnSending(size_t bytes, int64_t now_ms) {
+  return flow_.OnPicture(static_cast<uint32_t>(record_.frame_id), record_.frame_type == 0, bytes,
+                         now_ms, &receivers_);
 }
 
 }  // namespace OrvanRTC

@@ -42,7 +42,7 @@ class VP8FrameControl {
   // False when the encoder took the frame back: it must not be sent.
   bool OnEncoded(int64_t now_ms);
   // Before its packets leave, when the sender knows its protection.
-  void OnSending(size_t bytes, int64_t now_ms);
+  PacketPlan OnSending(size_t bytes, int64_t now_ms);
 
   // Whether a frame may follow now, so that no second has more frames than the rate allows.
   bool IsDue(uint32_t now_ms) const;

@@ -256,7 +256,8 @@ int32_t VP8EncoderImpl::EncodeSecond(const I420VideoFrame& frame, const I420Vide
   }
   const std::optional<uint32_t> coded = CollectData(&second_);
   if (!coded) return kVcmError;
-  return Deliver(frame, (*coded & VID_FRAME_IS_KEY) != 0, main.frame_id, 1);
+  return Deliver(frame, (*coded & VID_FRAME_IS_KEY) != 0, main.frame_id, 1,
+                 PlanSmallStream(encoded_.size(), BcManager::GetInstance()->GetFecRatioLevel()));
 }
 
 bool VP8EncoderImpl::Code(Stream* stream, const I420VideoFrame& picture, int64_t pts,
@@ -313,8 +314,9 @@ int32_t VP8EncoderImpl::DeliverMain(const I420VideoFrame& frame) {
   ReportDelivery();
   // It is encoded all the same: the small stream has its numbers and references.
   const bool leaves = key_frame || !main_is_unseen_;
-  if (custom_mode_ && leaves) control_.OnSending(encoded_.size(), TickTime::NowMs());
-  const int32_t result = leaves ? Deliver(frame, key_frame, number, 0) : kVcmOk;
+  PacketPlan packets;
+  if (custom_mode_ && leaves) packets = control_.OnSending(encoded_.size(), TickTime::NowMs());
+  const int32_t result = leaves ? Deliver(frame, key_frame, number, 0, packets) : kVcmOk;
   receivers_.NotifyFrameSent();
   return result;
 }
@@ -343,7 +345,7 @@ void VP8EncoderImpl::ReportDelivery() {
 }
 
 int32_t VP8EncoderImpl::Deliver(const I420VideoFrame& frame, bool key_frame, int32_t number,
-                                int32_t stream) {
+                                int32_t stream, const PacketPlan& packets) {
   EncodedImage image;
   image.encoded_width = settings_.width;
   image.encoded_height = settings_.height;
@@ -355,6 +357,7 @@ int32_t VP8EncoderImpl::Deliver(const I420VideoFrame& frame, bool key_frame, int
   }
   image.data = encoded_;
   image.complete_frame = true;
+  image.packets = packets;
   return callback_->Encoded(image, &info_, nullptr, number, stream);
 }
 

@@ -65,7 +65,8 @@ class VP8EncoderImpl final : public CallEncoder {
   // Flags of the coded frame, whose bytes are then in encoded_; none when there are no bytes.
   std::optional<uint32_t> CollectData(Stream* stream);
   int32_t DeliverMain(const I420VideoFrame& frame);
-  int32_t Deliver(const I420VideoFrame& frame, bool key_frame, int32_t number, int32_t stream);
+  int32_t Deliver(const I420VideoFrame& frame, bool key_frame, int32_t number, int32_t stream,
+                  const PacketPlan& packets);
   void ReportDelivery();
   void FollowLadderStep();
 

@@ -48,7 +48,8 @@ int32_t VCMEncodedFrameCallback::Encoded(const EncodedImage& image, const CodecS
   });
 
   RTPVideoHeader header;
-  const bool has_header = info && FillHeader(*info, &header);
+  header.packets = image.packets;
+  const bool has_header = (info && FillHeader(*info, &header)) || image.packets.data_packets > 0;
   if (has_header && payload_type_ == kPayloadTypeWithSizeCode) {
     header.vp8.sizeCode = SizeCode(image);
   }
