@@ -9,6 +9,7 @@
 
 #include "modules/vbfec/encoder/fec_rtp_encoder.h"
 #include "modules/video_coding/codecs/encoder_counters.h"
+#include "modules/video_coding/codecs/picture_control.h"
 #include "modules/video_coding/codecs/receiver_feedback_set.h"
 #include "modules/video_coding/video_codec_interface.h"
 #include "system_wrappers/tick_time.h"
@@ -19,7 +20,8 @@ namespace OrvanRTC {
 class CallEncoder : public VideoEncoder {
  public:
   // small_stream_reports: see ReceiverFeedbackSet.
-  explicit CallEncoder(bool small_stream_reports) : receivers_(small_stream_reports) {}
+  CallEncoder(bool small_stream_reports, const PictureControl::Traits& traits)
+      : receivers_(small_stream_reports), pictures_(&receivers_, traits) {}
 
   int32_t RegisterEncodeCompleteCallback(EncodedImageCallback* callback) final {
     callback_ = callback;
@@ -58,6 +60,12 @@ class CallEncoder : public VideoEncoder {
     return false;
   }
 
+  void BeginAnew(bool force_key_frame) {
+    // The key picture that is leaving is for whoever has just come, too.
+    if (force_key_frame && pictures_.IsKeyLeaving(TickTime::NowMs())) return;
+    pictures_.BeginAnew(force_key_frame);
+  }
+
   // Whether the small stream gets this picture.
   bool IsSmallStreamDue() {
     const int64_t now_ms = TickTime::NowMs();
@@ -74,6 +82,7 @@ class CallEncoder : public VideoEncoder {
 
   std::atomic<bool> initialised_{false};
   ReceiverFeedbackSet receivers_;
+  PictureControl pictures_;  // of the main stream; counts in the custom codec mode
   int64_t last_seen_main_ms_ = 0;
   int64_t last_small_ms_ = 0;
   bool small_stream_is_slow_ = false;

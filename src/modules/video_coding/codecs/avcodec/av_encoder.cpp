@@ -37,7 +37,7 @@ void Control(h264enc_t* session, H264EncControl code, int32_t value) {
   h264enc_control(session, code, value, nullptr);
 }
 
-H264CallControl::CodedPicture LastPicture(h264enc_t* session) {
+PictureControl::CodedPicture LastPicture(h264enc_t* session) {
   const int type = h264enc_query(session, kH264QueryFrameType);
   return {h264enc_query(session, kH264QueryFrame), type == 1 || type == 2};
 }
@@ -179,20 +179,20 @@ int32_t AVEncoder::EncodeMain(const I420VideoFrame& frame) {
   h264enc_t* const session = main_.session.get();
   MoveRateClass();
 
-  std::optional<H264CallControl::Decision> decision;
+  std::optional<PictureControl::Decision> decision;
   if (CustomCodecModeFlag) {
-    const bool was_connected = control_.IsConnected();
+    const bool was_connected = pictures_.IsConnected();
     decision = control_.Decide(LastPicture(session), TickTime::NowMs());
-    if (!was_connected && control_.IsConnected()) RestartFrameRate();
+    if (!was_connected && pictures_.IsConnected()) RestartFrameRate();
     if (!decision) {
       counters_.OnWithheld();
       return kVcmOk;
     }
-    Control(session, kH264SetSyncInterval, control_.AdaptiveLength() + 1);
-    h264enc_control(session, kH264Acknowledge, 0, control_.Confirmations());
+    Control(session, kH264SetSyncInterval, decision->adaptive_length + 1);
+    h264enc_control(session, kH264Acknowledge, 0, control_.ListConfirmations().data());
     if (decision->key_frame) Control(session, kH264RequestKeyFrame, 1);
     Control(session, kH264SetBitrate, decision->encoder_kbps);
-    Control(session, kH264SetAltRateModelOff, control_.IsConnected());
+    Control(session, kH264SetAltRateModelOff, pictures_.IsConnected());
   } else {
     FollowCamera();
     Control(session, kH264SetBitrate, target_kbps_);
@@ -201,18 +201,18 @@ int32_t AVEncoder::EncodeMain(const I420VideoFrame& frame) {
   const uint8_t* data = nullptr;
   const int32_t size = Code(main_, frame, &data);
   if (size < 0) return kVcmError;
-  control_.ForgetConfirmations();
+  pictures_.ForgetConfirmations();
   if (size == 0) {
     counters_.OnWithheld();
     return kVcmOk;
   }
   PacketPlan packets;
   if (decision) {
-    const H264CallControl::CodedPicture picture = LastPicture(session);
-    control_.OnCoded(picture, TickTime::NowMs(),
-                     h264enc_query(session, kH264QueryAnyAcknowledged) != 0);
+    const PictureControl::CodedPicture picture = LastPicture(session);
+    pictures_.OnCoded(picture, TickTime::NowMs(),
+                      h264enc_query(session, kH264QueryAnyAcknowledged) != 0);
     ReportCoded(picture, *decision);
-    packets = control_.OnSending(picture, static_cast<size_t>(size), TickTime::NowMs());
+    packets = pictures_.OnSending(picture, static_cast<size_t>(size), TickTime::NowMs());
   } else {
     counters_.OnDelivered({.target_rate_kbps = target_kbps_});
   }
@@ -254,28 +254,28 @@ int32_t AVEncoder::Code(const Stream& stream, const I420VideoFrame& picture, con
 }
 
 // What the receivers and the sending half of the engine learn of a picture in the custom mode.
-void AVEncoder::ReportCoded(const H264CallControl::CodedPicture& picture,
-                            const H264CallControl::Decision& decision) {
+void AVEncoder::ReportCoded(const PictureControl::CodedPicture& picture,
+                            const PictureControl::Decision& decision) {
   const std::shared_ptr<BcManager>& own = BcManager::GetInstance();
   const auto number = static_cast<uint32_t>(picture.number);
   const int32_t quantiser = h264enc_query(main_.session.get(), kH264QuerySliceQp);
   receivers_.ReportEncoded(number, quantiser);
   own->SetTotalRate(decision.total_kbps);
   const int32_t total_kbps = own->GetTotalRate();
-  counters_.OnDelivered({.round_trip_ms = control_.MinRoundTripMs(),
-                         .loss_percent = control_.LossPercent(),
+  counters_.OnDelivered({.round_trip_ms = pictures_.MinRoundTripMs(),
+                         .loss_percent = pictures_.LossPercent(),
                          .quantiser = quantiser,
                          .target_rate_kbps = total_kbps,
                          .fec_level = receivers_.FecMode() == 0 ? decision.fec_level : 0,
                          .max_bandwidth_kbps = receivers_.MaxVideoBandwidth()});
   if (observer_) observer_->OnSendBitrate(total_kbps);
   own->SetCurrentFrameNumber(number);
-  own->SetFrameFecLevel(decision.fec_level, control_.IsConnected(), receivers_.FecIntervalMs());
+  own->SetFrameFecLevel(decision.fec_level, pictures_.IsConnected(), receivers_.FecIntervalMs());
 }
 
 int32_t AVEncoder::Deliver(const Stream& stream, const I420VideoFrame& frame,
                            std::span<const uint8_t> data, const PacketPlan& packets) {
-  const H264CallControl::CodedPicture picture = LastPicture(stream.session.get());
+  const PictureControl::CodedPicture picture = LastPicture(stream.session.get());
   const bool second = &stream == &second_;
   EncodedImage image;
   image.encoded_width = static_cast<uint32_t>(second ? second_picture_.Width() : frame.Width());
@@ -392,8 +392,7 @@ int32_t AVEncoder::SetFecMode(int32_t mode, int32_t interval_ms) {
 }
 
 int32_t AVEncoder::SetEncoderMode(int32_t mode) {
-  // The key picture that is leaving is for whoever has just come, too.
-  if (mode == 0 || !control_.IsKeyLeaving(TickTime::NowMs())) control_.BeginAnew(mode != 0);
+  BeginAnew(mode != 0);
   return kAnswerToMode;
 }
 

@@ -16,7 +16,7 @@ namespace OrvanRTC {
 
 class AVEncoder final : public CallEncoder {
  public:
-  AVEncoder() : CallEncoder(false) {}
+  AVEncoder() : CallEncoder(false, H264CallControl::kTraits) {}
 
   int32_t InitEncode(const VideoCodec* settings, int32_t cores, uint32_t max_payload_size) override;
   // Does not read the wanted types: SetEncoderMode asks for a key frame.
@@ -58,8 +58,8 @@ class AVEncoder final : public CallEncoder {
   int32_t Code(const Stream& stream, const I420VideoFrame& picture, const uint8_t** data);
   int32_t Deliver(const Stream& stream, const I420VideoFrame& frame, std::span<const uint8_t> data,
                   const PacketPlan& packets);
-  void ReportCoded(const H264CallControl::CodedPicture& picture,
-                   const H264CallControl::Decision& decision);
+  void ReportCoded(const PictureControl::CodedPicture& picture,
+                   const PictureControl::Decision& decision);
 
   bool AcceptsSize(const I420VideoFrame& frame);
   bool ReopenEncoder();
@@ -76,7 +76,7 @@ class AVEncoder final : public CallEncoder {
   std::optional<CarriedState> carried_;  // the main encoder is to be opened anew
   I420VideoFrame second_picture_;
 
-  H264CallControl control_{&receivers_};  // counts in the custom codec mode
+  H264CallControl control_{&pictures_};
   // These count in the standard mode.
   int32_t target_kbps_ = 0;
   int64_t last_picture_ms_ = 0;

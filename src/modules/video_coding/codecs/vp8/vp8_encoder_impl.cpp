@@ -54,7 +54,9 @@ vid_image_t ImageOf(const I420VideoFrame& picture) {
 }  // namespace
 
 VP8EncoderImpl::VP8EncoderImpl(const vid_codec_iface_t* codec)
-    : CallEncoder(true), codec_(codec), random_(static_cast<uint32_t>(TickTime::NowMs())) {}
+    : CallEncoder(true, VP8FrameControl::kTraits),
+      codec_(codec),
+      random_(static_cast<uint32_t>(TickTime::NowMs())) {}
 
 VP8EncoderImpl::~VP8EncoderImpl() { Release(); }
 
@@ -179,7 +181,7 @@ bool VP8EncoderImpl::AcceptSize(int32_t width, int32_t height) {
   main_.config = config;
   settings_.width = static_cast<uint16_t>(width);
   settings_.height = static_cast<uint16_t>(height);
-  control_.SetSize(width, height);
+  pictures_.SetSize(width * height);
   return true;
 }
 
@@ -207,7 +209,7 @@ int32_t VP8EncoderImpl::EncodeCustom(const I420VideoFrame& frame, const I420Vide
   const int64_t pts = pts_;
   control_.OnEncodeAttempt(NowMs());
   if (!Code(&main_, picture, pts, flags)) {
-    control_.OnEncodeFailed();
+    pictures_.ForgetConfirmations();
     return kVcmError;
   }
   const bool key_frame = record.frame_type == 0;
@@ -315,7 +317,9 @@ int32_t VP8EncoderImpl::DeliverMain(const I420VideoFrame& frame) {
   // It is encoded all the same: the small stream has its numbers and references.
   const bool leaves = key_frame || !main_is_unseen_;
   PacketPlan packets;
-  if (custom_mode_ && leaves) packets = control_.OnSending(encoded_.size(), TickTime::NowMs());
+  if (custom_mode_ && leaves) {
+    packets = pictures_.OnSending(control_.LastFrame(), encoded_.size(), TickTime::NowMs());
+  }
   const int32_t result = leaves ? Deliver(frame, key_frame, number, 0, packets) : kVcmOk;
   receivers_.NotifyFrameSent();
   return result;
@@ -331,10 +335,10 @@ void VP8EncoderImpl::ReportDelivery() {
   if (custom_mode_) {
     const vid_codec_extra_t& record = main_.context.extra;
     const std::shared_ptr<BcManager>& own = BcManager::GetInstance();
-    own->SetFrameFecLevel(record.fec_level, control_.IsConnected(), receivers_.FecIntervalMs());
+    own->SetFrameFecLevel(record.fec_level, pictures_.IsConnected(), receivers_.FecIntervalMs());
     own->SetReferenceKind(record.reference_kind);
-    delivered.round_trip_ms = record.min_round_trip_delay;
-    delivered.loss_percent = record.loss_percent;
+    delivered.round_trip_ms = pictures_.MinRoundTripMs();
+    delivered.loss_percent = pictures_.LossPercent();
     delivered.quantiser = record.frame_quantiser;
     delivered.target_rate_kbps = own->GetTotalRate();
     if (receivers_.FecMode() == 0) delivered.fec_level = record.fec_level;
@@ -400,7 +404,7 @@ int32_t VP8EncoderImpl::SetSendFecLevel(int32_t level) {
   // Only the engine's own transport adds this protection.
   if (custom_mode_ && level > 0) {
     main_.config.rc_target_kbps =
-        static_cast<uint32_t>(level * int64_t{control_.LastTotalKbps()} / (level + 1));
+        static_cast<uint32_t>(level * int64_t{pictures_.TotalKbps()} / (level + 1));
   }
   return kVcmOk;
 }
@@ -428,8 +432,7 @@ int32_t VP8EncoderImpl::StopYuvTestInput() {
 }
 
 int32_t VP8EncoderImpl::SetEncoderMode(int32_t mode) {
-  // The key picture that is leaving is for whoever has just come, too.
-  if (mode == 0 || !control_.IsKeyLeaving(TickTime::NowMs())) control_.BeginAnew(mode != 0);
+  BeginAnew(mode != 0);
   return kVcmOk;
 }
 

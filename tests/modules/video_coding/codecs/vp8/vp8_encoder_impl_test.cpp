@@ -387,7 +387,8 @@ TEST(VP8FrameControl, NoSecondHasMoreFramesThanTheRate) {
   for (const auto& c : kCases) {
     vid_codec_extra_t record = {};
     ReceiverFeedbackSet receivers;
-    VP8FrameControl control(&record, &receivers);
+    PictureControl pictures(&receivers, VP8FrameControl::kTraits);
+    VP8FrameControl control(&record, &pictures);
     VideoCodec codec = Codec();
     control.Start(&codec);
     record.frame_rate = c.frame_rate;
@@ -423,7 +424,8 @@ TEST(VP8FrameControl, Ladder) {
     vid_codec_extra_t record = {};
     ReceiverFeedbackSet receivers;
     VideoCodec codec = c.codec;
-    VP8FrameControl(&record, &receivers).Start(&codec);
+    PictureControl pictures(&receivers, VP8FrameControl::kTraits);
+    VP8FrameControl(&record, &pictures).Start(&codec);
     EXPECT_EQ(codec.max_frame_rate, c.frame_rate);
     EXPECT_EQ(record.ladder_enabled, c.enabled);
     for (size_t i = 0; i < 4; ++i) {
