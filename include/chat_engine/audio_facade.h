@@ -144,7 +144,8 @@ class AudioFacade {
   virtual int32_t getCodecDescription(int32_t index, char* text, int32_t size) = 0;
   // Obeyed, as is the profile's "codec", with "applicationMode" 1; other modes choose themselves.
   virtual int32_t setCodec(int32_t index) = 0;
-  // frames 1..15 in a packet; the next packet repeats `interleave` of them.
+  // frames 1..15 in a packet; the next packet repeats `interleave` of them, 0..7 and fewer than it
+  // has. A number outside its range leaves the present one.
   virtual int32_t setFrameNumAndInterleave(int32_t frames, int32_t interleave) = 0;
   virtual int32_t setREDStatus(bool enable) = 0;
   virtual int32_t setDTXMode(int32_t mode) = 0;  // 0..2
@@ -166,7 +167,7 @@ class AudioFacade {
   virtual int32_t setJitterBufferMinPlayoutDelayWithUid(uint32_t uid, int32_t delay_ms) = 0;
   virtual int32_t setLoudspeakerStatus(bool enable) = 0;
   virtual int32_t getPlayoutTimestamp(uint32_t uid, uint32_t* timestamp) = 0;  // always 1
-  // OnVolumes comes at this interval; smoothing is 0 to 10.
+  // OnVolumes comes at this interval, 0 for never; smoothing is 0 to 10.
   virtual int32_t setVolumeReportEnable(int32_t interval_ms, int32_t smoothing) = 0;
   // Both sides of the call, into a file that ends in ".aac"; not with the external device. While
   // one is recorded, another start changes nothing and answers 0.

@@ -54,17 +54,19 @@ class ParameterResult {
 
 // One engine. A call needs InitAudio, the audio facade's setTransport, and StartCall, which may
 // come again after StopCall. Pictures need EnableVideo, the video engine's setHostVideoTransport,
-// and startCapture; each user who shall be seen needs a window (userManagerBindUserView) and
-// startRemoteRender. Users have ids of the host's choice above 0, the same for voice and pictures.
-// Terminate, EnableVideo and destroyChatEngine must not run beside other operations.
+// and startCapture; each user who shall be seen needs a window (userManagerBindUserView). Two
+// engines with pictures take two processes. Users have ids of the host's choice above 0, the same
+// for voice and pictures. Terminate, EnableVideo and destroyChatEngine must not run beside other
+// operations.
 class ChatEngine {
  public:
   virtual ~ChatEngine() = default;
   virtual int32_t InitAudio(HostEventHandler* context) = 0;
   virtual int32_t EnableVideo() = 0;  // once in an engine's life, after InitAudio
+  // What GetAudioFacade and GetVideoEngine have answered is gone afterwards.
   virtual int32_t Terminate() = 0;
   virtual int32_t StartCall() = 0;
-  virtual int32_t StopCall() = 0;
+  virtual int32_t StopCall() = 0;  // ends the voice; the camera goes on until stopCapture
   virtual bool IsInCall() = 0;
   // Many settings at once, as in {"audioEngine": {"muteStatus": true}}; parameters.md lists them.
   virtual int32_t setParameters(const char* json) = 0;

@@ -193,8 +193,8 @@ class VideoEngine {
   virtual int32_t stopCapture() = 0;
   virtual bool isCapturing() = 0;  // also while its camera is unplugged, which may come back
   virtual int32_t setVideoRotation(int32_t video, int32_t device) = 0;  // no effect
-  // In the window that is bound to the user, who may come later. Whoever comes with a window bound
-  // is drawn without it, as is the preview when a source starts.
+  // Moves the user to a window that was bound since. Whoever sends pictures and has a window is
+  // drawn without it within a second, as is the preview when a source starts.
   virtual int32_t startRemoteRender(uint32_t uid) = 0;
   // All users. They are forgotten until more comes of them, and then drawn again.
   virtual int32_t stopRemoteRender() = 0;
@@ -215,12 +215,13 @@ class VideoEngine {
   virtual int32_t setCodec(int32_t index, int32_t width, int32_t height) = 0;
   // The same for the size alone; the longer side is taken for the width.
   virtual int32_t setCodecResolution(int32_t width, int32_t height) = 0;
-  // 0: no cap of the host's. Less than 10000 is refused, and some 60000 are sent in any case.
+  // 0 or less: no cap of the host's. 1 to 9999 is refused, and some 60000 are sent in any case.
   virtual int32_t setMaxVideoBitrate(int32_t bits_per_second) = 0;
   virtual int32_t getSendTargetBitRate() = 0;  // kbit/s
   virtual int32_t RequestEncodeKeyFrame() = 0;
   // bit_rate has no effect: setMaxVideoBitrate does that. frame_rate: 1 to 30, and while a source
-  // runs not above the rate that it began with ("maxVideoFrameRate" in the profile, or 15).
+  // runs not above the rate that it began with ("maxVideoFrameRate" in the profile, or 15); more is
+  // taken for that.
   virtual int32_t setCodecRates(int32_t bit_rate, int32_t frame_rate) = 0;
   virtual int32_t requestRemoteKeyFrame(uint32_t uid) = 0;
   virtual int32_t getCaptureDeviceCount() = 0;
@@ -236,10 +237,13 @@ class VideoEngine {
   // the one of low bit rate, 0 the main one.
   virtual int32_t setRemoteLowStreamRequest(uint32_t uid, int32_t value) = 0;
   virtual int32_t setVideoDelay(uint32_t uid, int32_t delay_ms) = 0;
-  virtual int32_t stopRemoteRenderWithUid(uint32_t uid) = 0;  // only the drawing of this user
+  // Only the drawing of this user, until a second later more pictures come. For good:
+  // "che.video.peer.receive".
+  virtual int32_t stopRemoteRenderWithUid(uint32_t uid) = 0;
   virtual bool isLocalRendering() = 0;
   // 1 fills the window and cuts off what lies outside, 2 shows the whole picture, 3 does so where
-  // window and picture have nearly the same shape and else fills.
+  // window and picture have nearly the same shape and else fills. Other numbers fill as well; a
+  // renderer of the host's own is made with them as they are.
   virtual int32_t setRenderMode(uint32_t uid, int32_t mode) = 0;
   // How the host's own window is turned, in quarter turns; for all users.
   virtual int32_t setViewOrientation(uint32_t uid, int32_t orientation) = 0;

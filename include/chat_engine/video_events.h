@@ -1,8 +1,8 @@
 // The codes that HostEventHandler::OnEvent hears from the video side. Several operations answer 0
 // or come from within the engine, so that an event is the only sign of what went wrong. Whoever
-// starts and stops pictures also hears that there was nothing to stop: kNoLocalStreamEvent,
-// kNothingRenderedEvent and kNotCapturingEvent are no faults, nor is kNoLocalViewEvent for a host
-// that bound no window to user 0.
+// starts and stops pictures also hears that there was nothing to do: kLocalStreamRunsEvent,
+// kNoLocalStreamEvent, kNothingRenderedEvent and kNotCapturingEvent are no faults, nor is
+// kNoLocalViewEvent for a host that bound no window to user 0.
 #ifndef CHAT_ENGINE_VIDEO_EVENTS_H_
 #define CHAT_ENGINE_VIDEO_EVENTS_H_
 

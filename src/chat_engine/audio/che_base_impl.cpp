@@ -169,6 +169,9 @@ int32_t ChEBaseImpl::SetRecapFunctionEnable(int32_t interval_ms) {
 }
 
 int32_t ChEBaseImpl::SetVolumeReportEnable(int32_t interval_ms, int32_t smoothing) {
+  if (interval_ms > 0 && (smoothing < 0 || smoothing > 10)) {
+    return report().Fail(kInvalidArgument, "SetVolumeReportEnable() invalid argument");
+  }
   if (report().Check(mixer()->SetVolumeReportEnable(interval_ms, smoothing), kMixerFailed,
                      "SetVolumeReportEnable() failed to set volume report enable") != 0) {
     return -1;

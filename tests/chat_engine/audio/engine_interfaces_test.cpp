@@ -68,6 +68,7 @@ constexpr Operation kBase[] = {
     {CALL(base->SetBweEnable(true)), kDone, kDone},
     {CALL(base->SetRecapFunctionEnable(0)), kDone, kDone},
     {CALL(base->SetVolumeReportEnable(200, 3)), kDone, kDone},
+    {CALL(base->SetVolumeReportEnable(100, 11)), Error(8005), Error(8005)},
     {CALL(base->SetCaptureTestFile("nowhere.wav")), Answer(1), Answer(1)},
     {CALL(base->SetCaptureTestFile(nullptr)), kDone, kDone},
     {CALL(base->RewindCaptureTestFile()), kDone, kDone},
