@@ -1,6 +1,7 @@
 #include "modules/video_coding/codecs/receiver_feedback_set.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "modules/vbfec/back_channel/bc_manager.h"
 #include "system_wrappers/tick_time.h"
@@ -12,19 +13,8 @@ constexpr int32_t kMaxFecLevel = 10;
 constexpr int32_t kWeakestFecLevel = 3;  // that a manager chooses itself
 constexpr int32_t kNoRoundTripMs = 100000;
 
-// Behind the best receiver. One on a bad line confirms few pictures, but some.
-constexpr int64_t kLongestWithoutGoodMs = 2000;
-constexpr int64_t kLongestSilenceMs = 1000;
-// Between two confirmed pictures of one who begins to follow. A key picture alone says little.
-constexpr int64_t kLongestFirstGapMs = 500;
-// Who followed for so long had no lasting trouble before.
-constexpr int64_t kSteadyMs = 8000;
 constexpr int64_t kSmallStreamBeginsMs = 1200;  // with its next key picture
 constexpr int64_t kRarePictureMs = 4000;        // for whose way no picture a second fits
-// Between the key pictures that one receiver costs the others.
-constexpr int64_t kFirstKeyIntervalMs = 1000;
-constexpr int64_t kLongestKeyIntervalMs = 4000;
-constexpr int64_t kLongestSilentKeyIntervalMs = 8000;  // who is heard of again gets one at once
 
 float FactorForInterval(int32_t interval_ms) {
   if (interval_ms <= 200) return 0.78f;
@@ -41,18 +31,22 @@ bool TakesSmallStream(const BcManager& manager) {
 // --- Members ---
 
 void ReceiverFeedbackSet::AddStream(uint32_t uid, const std::shared_ptr<BcManager>& manager) {
-  receivers_.erase(uid);
+  RemoveStream(uid);
   if (!manager) return;
   Receiver& receiver = receivers_[uid];
   receiver.manager = manager;
   receiver.takes_small = TakesSmallStream(*manager);
-  receiver.key_interval_ms = kFirstKeyIntervalMs;
-  receiver.next_key_ms = TickTime::NowMs() + kFirstKeyIntervalMs;
+  audience_.Join(uid, TickTime::NowMs());
+}
+
+void ReceiverFeedbackSet::RemoveStream(uint32_t uid) {
+  receivers_.erase(uid);
+  audience_.Leave(uid);
 }
 
 void ReceiverFeedbackSet::ClearStreams() {
   receivers_.clear();
-  newest_sent_.reset();
+  audience_.Clear();
 }
 
 bool ReceiverFeedbackSet::IsEmpty() const {
@@ -83,10 +77,10 @@ int64_t ReceiverFeedbackSet::SmallStreamIntervalMs() const {
 
 template <typename Function>
 void ReceiverFeedbackSet::ForEachThatCounts(Function function) const {
-  const bool nobody_counts = std::none_of(receivers_.begin(), receivers_.end(),
-                                          [](const auto& entry) { return entry.second.counts; });
+  const bool nobody_counts = !audience_.AnybodyCounts();
   for (const auto& [uid, receiver] : receivers_) {
-    if (TakesPart(receiver) && (receiver.counts || nobody_counts)) function(*receiver.manager);
+    if (!TakesPart(receiver)) continue;
+    if (nobody_counts || audience_.Counts(uid)) function(*receiver.manager);
   }
 }
 
@@ -119,90 +113,40 @@ bool ReceiverFeedbackSet::Reports::IsLost(uint32_t number) const {
 }
 
 // The copy of the record, from which the manager answers until it is taken.
-void ReceiverFeedbackSet::ReadRecord(Receiver* receiver, int64_t now_ms) {
+void ReceiverFeedbackSet::ReadRecord(uint32_t uid, Receiver* receiver, int64_t now_ms) {
   BcManager& manager = *receiver->manager;
   const bool takes_small = TakesSmallStream(manager);
   receiver->takes_few = takes_small && manager.GetLowStreamFrameRate();
   if (takes_small != receiver->takes_small) {
     receiver->takes_small = takes_small;
     receiver->takes_small_since_ms = now_ms;
-    receiver->good.reset();
+    audience_.ForgetConfirmed(uid);
     // The other stream, too, begins with a key picture.
     if (TakesPart(*receiver)) own_request_ = std::max(own_request_, 2);
   }
+  audience_.SetShare(uid, !TakesPart(*receiver) ? Audience::Share::kNone
+                          : receiver->takes_few ? Audience::Share::kFew
+                                                : Audience::Share::kAll);
   receiver->has_reports = TakesPart(*receiver) && manager.IsGoodBadInfoReady();
   if (!receiver->has_reports) return;
 
-  const uint32_t start = manager.GetGoodBadStart();
-  const uint32_t end = start + manager.GetGoodBadCount();
-  if (end == start || end == receiver->reported_end) return;
-  if (!newest_sent_ || end - 1 > *newest_sent_) {
-    // Never sent, or before the numbers began anew.
+  if (!audience_.OnReport(uid, manager.GetGoodBadStart(), manager.GetGoodBadInfo(), now_ms)) {
     manager.Reset();
     receiver->has_reports = false;
-    return;
-  }
-  if (end < receiver->reported_end) receiver->good.reset();
-  if (receiver->report_ms > 0 && now_ms - receiver->report_ms > kLongestKeyIntervalMs) {
-    receiver->next_key_ms = now_ms;
-  }
-  receiver->reported_end = end;
-  receiver->report_ms = now_ms;
-  const uint32_t oldest = receiver->good ? std::max(start, *receiver->good + 1) : start;
-  for (uint32_t number = end; number-- > oldest;) {
-    if (!manager.GetGoodBadInfo()[number - start]) continue;
-    const int64_t sent_ms = SentMs(number);
-    if (receiver->good) receiver->good_gap_ms = sent_ms - receiver->good_ms;
-    receiver->good = number;
-    receiver->good_ms = sent_ms;
-    break;
-  }
-}
-
-void ReceiverFeedbackSet::ChooseWhoCounts(int64_t now_ms) {
-  int64_t newest_good_ms = 0, newest_report_ms = 0;
-  for (const auto& [uid, receiver] : receivers_) {
-    if (!TakesPart(receiver)) continue;
-    newest_good_ms = std::max(newest_good_ms, receiver.good_ms);
-    newest_report_ms = std::max(newest_report_ms, receiver.report_ms);
-  }
-  const auto reports = [&](const Receiver& receiver) {
-    return TakesPart(receiver) && receiver.report_ms > 0 &&
-           newest_report_ms - receiver.report_ms <= kLongestSilenceMs;
-  };
-  bool anybody_follows = false;
-  for (auto& [uid, receiver] : receivers_) {
-    const bool is_near = reports(receiver) && receiver.good && !receiver.takes_few &&
-                         newest_good_ms - receiver.good_ms <= kLongestWithoutGoodMs;
-    if (is_near && !receiver.follows && receiver.good_gap_ms <= kLongestFirstGapMs) {
-      receiver.follows = true;
-      receiver.follows_since_ms = now_ms;
-    } else if (!is_near && receiver.follows) {
-      receiver.follows = false;
-      receiver.good_gap_ms = INT64_MAX;
-      if (now_ms - receiver.follows_since_ms > kSteadyMs) {
-        receiver.key_interval_ms = kFirstKeyIntervalMs;
-        receiver.next_key_ms = now_ms;
-      }
-    }
-    anybody_follows |= receiver.follows;
-  }
-  for (auto& [uid, receiver] : receivers_) {
-    receiver.counts = anybody_follows ? receiver.follows : reports(receiver);
   }
 }
 
 ReceiverFeedbackSet::Reports ReceiverFeedbackSet::TakeReports() {
   const int64_t now_ms = TickTime::NowMs();
   // Every manager takes its copy before any is read: reports go on coming in.
-  for (auto& [uid, receiver] : receivers_) ReadRecord(&receiver, now_ms);
-  ChooseWhoCounts(now_ms);
+  for (auto& [uid, receiver] : receivers_) ReadRecord(uid, &receiver, now_ms);
+  audience_.ChooseWhoCounts(now_ms);
 
   Reports reports;
   bool anybody = false, all_ready = true;
   uint32_t start = 0, end = UINT32_MAX;
   for (const auto& [uid, receiver] : receivers_) {
-    if (!receiver.counts) continue;
+    if (!audience_.Counts(uid)) continue;
     const BcManager& manager = *receiver.manager;
     anybody = true;
     all_ready &= receiver.has_reports;
@@ -288,23 +232,14 @@ int32_t ReceiverFeedbackSet::IntraRequestState() {
   const int64_t now_ms = TickTime::NowMs();
   int32_t state = own_request_;
   const bool has_others = receivers_.size() > 1;
-  const bool anybody_counts = std::any_of(receivers_.begin(), receivers_.end(),
-                                          [](const auto& entry) { return entry.second.counts; });
+  const bool anybody_counts = audience_.AnybodyCounts();
   for (auto& [uid, receiver] : receivers_) {
     if (!TakesPart(receiver) || (receiver.takes_few && anybody_counts)) continue;
     int32_t request = receiver.manager->GetIntraRequest();
-    if (anybody_counts && !receiver.counts) request = 2;
+    if (anybody_counts && !audience_.Counts(uid)) request = 2;
     if (request == 2 && has_others && anybody_counts) {
       receiver.manager->SetIntraRequestFlag(0);  // whoever still needs one asks again
-      if (now_ms < receiver.next_key_ms) continue;
-      if (now_ms - receiver.next_key_ms > kLongestKeyIntervalMs) {
-        receiver.key_interval_ms = kFirstKeyIntervalMs;
-      }
-      receiver.next_key_ms = now_ms + receiver.key_interval_ms;
-      const bool is_silent = now_ms - receiver.report_ms > kLongestSilenceMs;
-      receiver.key_interval_ms =
-          std::min(2 * receiver.key_interval_ms,
-                   is_silent ? kLongestSilentKeyIntervalMs : kLongestKeyIntervalMs);
+      if (!audience_.TakeKeyPicture(uid, now_ms)) continue;
     }
     if (request > 0 && state != 1) state = request;
   }
@@ -381,8 +316,7 @@ int32_t ReceiverFeedbackSet::MaxVideoBandwidth() const {
 // --- What was sent ---
 
 void ReceiverFeedbackSet::ReportEncoded(uint32_t frame_number, int32_t quantiser) {
-  newest_sent_ = frame_number;
-  sent_ms_[frame_number % sent_ms_.size()] = TickTime::NowMs();
+  audience_.OnSent(frame_number, TickTime::NowMs());
   BcManager::GetInstance()->UpdateInfoAfterEncodeAFrame(frame_number, quantiser);
   for (const auto& [uid, receiver] : receivers_) {
     receiver.manager->UpdateInfoAfterEncodeAFrame(frame_number, quantiser);
@@ -395,12 +329,6 @@ void ReceiverFeedbackSet::ReportSent(const SentPicture& picture) {
   last_sent_ = picture;
   BcManager::GetInstance()->OnPictureSent(picture);
   for (const auto& [uid, receiver] : receivers_) receiver.manager->OnPictureSent(picture);
-}
-
-// Of those long ago: the oldest time that is known.
-int64_t ReceiverFeedbackSet::SentMs(uint32_t number) const {
-  const bool known = *newest_sent_ - number < sent_ms_.size();
-  return sent_ms_[(known ? number : *newest_sent_ + 1) % sent_ms_.size()];
 }
 
 void ReceiverFeedbackSet::ReportFrameNumber(uint32_t frame_number) {

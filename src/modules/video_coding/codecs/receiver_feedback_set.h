@@ -1,10 +1,6 @@
 // What the receivers of the local video report, folded into one decision for each picture. Each
 // video encoder has a set of its own, used by the encode thread and by calls that never run beside
 // it.
-//
-// Pictures are predicted from what all receivers confirmed, or nobody would see the others. One who
-// confirms next to nothing, or nothing any more, would hold up everybody: he does not count until
-// he confirms a picture again, and gets a key picture now and then to begin with.
 #ifndef MODULES_VIDEO_CODING_CODECS_RECEIVER_FEEDBACK_SET_H_
 #define MODULES_VIDEO_CODING_CODECS_RECEIVER_FEEDBACK_SET_H_
 
@@ -13,11 +9,11 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <optional>
 #include <span>
 #include <tuple>
 
 #include "modules/vbfec/decisions/way_meter.h"
+#include "modules/video_coding/codecs/audience.h"
 
 namespace OrvanRTC {
 
@@ -34,7 +30,7 @@ class ReceiverFeedbackSet {
 
   // Replaces a manager with the same id; null only removes it.
   void AddStream(uint32_t uid, const std::shared_ptr<BcManager>& manager);
-  void RemoveStream(uint32_t uid) { receivers_.erase(uid); }
+  void RemoveStream(uint32_t uid);
   void ClearStreams();
   bool IsEmpty() const;
   // All of them, for long enough to have its first picture.
@@ -115,36 +111,22 @@ class ReceiverFeedbackSet {
     std::shared_ptr<BcManager> manager;
     bool takes_small = false;
     int64_t takes_small_since_ms = 0;
-    bool takes_few = false;           // pictures of the small stream; he is not waited for
-    bool follows = false;             // confirms one picture after the other
-    bool counts = false;              // follows, or reports while nobody follows
-    bool has_reports = false;         // to be taken
-    uint32_t reported_end = 0;        // behind the last picture reported
-    int64_t report_ms = 0;            // when the last report came
-    std::optional<uint32_t> good;     // the newest picture confirmed
-    int64_t good_ms = 0;              // when that one was sent
-    int64_t good_gap_ms = INT64_MAX;  // between it and the one confirmed before
-    int64_t follows_since_ms = 0;
-    int64_t next_key_ms = 0;  // no key picture for this one alone before
-    int64_t key_interval_ms = 0;
+    bool takes_few = false;    // pictures of the small stream
+    bool has_reports = false;  // to be taken
   };
 
   bool TakesPart(const Receiver& receiver) const {
     return small_stream_reports_ || !receiver.takes_small;
   }
-  void ReadRecord(Receiver* receiver, int64_t now_ms);
-  void ChooseWhoCounts(int64_t now_ms);
-  int64_t SentMs(uint32_t number) const;
+  void ReadRecord(uint32_t uid, Receiver* receiver, int64_t now_ms);
   // With the manager; of all of them while nobody counts.
   template <typename Function>
   void ForEachThatCounts(Function function) const;
 
   const bool small_stream_reports_;
   std::map<uint32_t, Receiver> receivers_;  // by stream id
+  Audience audience_;                       // the same receivers
   int32_t own_request_ = 0;                 // for a key picture, from this side
-
-  std::array<int64_t, 256> sent_ms_ = {};  // by picture number
-  std::optional<uint32_t> newest_sent_;
   SentPicture last_sent_;
 
   int32_t fec_mode_ = 0;
