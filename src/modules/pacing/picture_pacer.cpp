@@ -16,6 +16,9 @@ namespace {
 constexpr size_t kUdpHeaders = 28;
 constexpr size_t kMostWaiting = 255;  // a whole picture
 
+// A packet at a fast pace takes some milliseconds, of which the parts count.
+int64_t NowUs() { return 1000 * TickTime::NowMs(); }
+
 }  // namespace
 
 class PicturePacer::Queue {
@@ -35,8 +38,8 @@ class PicturePacer::Queue {
   std::mutex lock_;  // guards what follows
   std::condition_variable changed_;
   std::deque<Packet> waiting_;
-  std::deque<int64_t> due_ms_;  // of those
-  int64_t free_ms_ = 0;         // when the way has room for the next packet
+  std::deque<int64_t> due_us_;  // of those
+  int64_t free_us_ = 0;         // when the way has room for the next packet
   bool sending_ = false;
   bool stopped_ = false;
   std::unique_ptr<ThreadWrapper> thread_;
@@ -45,14 +48,13 @@ class PicturePacer::Queue {
 
 bool PicturePacer::Queue::Hold(const std::shared_ptr<Queue>& self, std::span<const uint8_t> bytes,
                                int32_t kbps, const Packet& position) {
-  const int64_t now_ms = TickTime::NowMs();
+  const int64_t now_us = NowUs();
   std::lock_guard guard(lock_);
-  const int64_t lasts_ms =
-      kbps > 0 ? static_cast<int64_t>(8 * (bytes.size() + kUdpHeaders)) / kbps : 0;
-  const int64_t due_ms = std::max(free_ms_, now_ms) + lasts_ms;
-  free_ms_ = due_ms;
+  const auto bits = static_cast<int64_t>(8 * (bytes.size() + kUdpHeaders));
+  const int64_t due_us = std::max(free_us_, now_us) + (kbps > 0 ? 1000 * bits / kbps : 0);
+  free_us_ = due_us;
   // Behind others also what may leave at once.
-  const bool waits = due_ms > now_ms || !waiting_.empty() || sending_;
+  const bool waits = due_us > now_us || !waiting_.empty() || sending_;
   if (!waits || stopped_ || waiting_.size() == kMostWaiting) return false;
   if (!thread_) {
     thread_ = ThreadWrapper::Create(Run, self, kHighPriority, "PicturePacerThread");
@@ -63,7 +65,7 @@ bool PicturePacer::Queue::Hold(const std::shared_ptr<Queue>& self, std::span<con
   }
   waiting_.push_back(position);
   waiting_.back().bytes.assign(bytes.begin(), bytes.end());
-  due_ms_.push_back(due_ms);
+  due_us_.push_back(due_us);
   changed_.notify_all();
   return true;
 }
@@ -71,8 +73,8 @@ bool PicturePacer::Queue::Hold(const std::shared_ptr<Queue>& self, std::span<con
 void PicturePacer::Queue::Clear() {
   std::lock_guard guard(lock_);
   waiting_.clear();
-  due_ms_.clear();
-  free_ms_ = 0;
+  due_us_.clear();
+  free_us_ = 0;
   changed_.notify_all();
 }
 
@@ -83,7 +85,7 @@ void PicturePacer::Queue::Stop() {
     std::lock_guard guard(lock_);
     stopped_ = true;
     waiting_.clear();
-    due_ms_.clear();
+    due_us_.clear();
     thread = std::move(thread_);
     is_own_thread = thread_id_ == CurrentThreadId();
     changed_.notify_all();
@@ -100,16 +102,16 @@ bool PicturePacer::Queue::SendNext() {
   std::unique_lock guard(lock_);
   changed_.wait(guard, [this] { return stopped_ || !waiting_.empty(); });
   if (stopped_) return false;
-  const int64_t due_ms = due_ms_.front();
-  const int64_t wait_ms = due_ms - TickTime::NowMs();
-  if (wait_ms > 0) {
-    changed_.wait_for(guard, std::chrono::milliseconds(wait_ms),
-                      [&] { return stopped_ || waiting_.empty() || due_ms_.front() != due_ms; });
+  const int64_t due_us = due_us_.front();
+  const int64_t wait_us = due_us - NowUs();
+  if (wait_us > 0) {
+    changed_.wait_for(guard, std::chrono::microseconds(wait_us),
+                      [&] { return stopped_ || waiting_.empty() || due_us_.front() != due_us; });
     return !stopped_;
   }
   Packet packet = std::move(waiting_.front());
   waiting_.pop_front();
-  due_ms_.pop_front();
+  due_us_.pop_front();
   sending_ = true;
   guard.unlock();
   send_(packet);

@@ -5,9 +5,13 @@
 
 #include <chrono>
 #include <condition_variable>
+#include <functional>
+#include <future>
 #include <mutex>
 #include <optional>
 #include <thread>
+#include <utility>
+#include <vector>
 
 namespace OrvanRTC {
 namespace {
@@ -51,18 +55,48 @@ class PicturePacing : public testing::Test {
                                     }};
 };
 
-TEST_F(PicturePacing, KeepsTheOrderAndTheRate) {
-  // Each packet of 972 bytes, with its headers 1000, takes the way 8000 / kbps ms.
-  const int paces[] = {0, 0, 200, 200, 400, 400, 400, 0, 0, 800, 0};
-  const Clock::time_point begin = Clock::now();
-  for (int i = 0; const int kbps : paces) Add(i++, 972, kbps);
-  ASSERT_TRUE(Await(std::size(paces)));
-  auto due = begin;
-  for (size_t i = 0; i < std::size(paces); ++i) {
-    if (paces[i] > 0) due += milliseconds(8000 / paces[i]);
-    EXPECT_EQ(sent[i].number, static_cast<int>(i));
-    EXPECT_GE(sent[i].time + milliseconds(2), due) << i;
+TEST_F(PicturePacing, KeepsTheOrderAndThePace) {
+  const struct {
+    const char* name;
+    size_t bytes;
+    std::vector<int> paces;  // kbit/s, for each packet
+  } kCases[] = {
+      {"some may leave at once", 972, {0, 0, 200, 200, 400, 400, 400, 0, 0, 800, 0}},
+      {"parts of a millisecond count", 1384, std::vector<int>(50, 2000)},
+      {"and add up", 97, std::vector<int>(100, 1500)},
+  };
+  for (const auto& one : kCases) {
+    sent.clear();
+    const Clock::time_point begin = Clock::now();
+    for (int i = 0; const int kbps : one.paces) Add(i++, one.bytes, kbps);
+    ASSERT_TRUE(Await(one.paces.size()));
+    double due_ms = 0;
+    for (size_t i = 0; i < one.paces.size(); ++i) {
+      const double bits = 8 * (static_cast<double>(one.bytes) + 28);  // with the headers of UDP
+      if (one.paces[i] > 0) due_ms += bits / one.paces[i];
+      const std::chrono::duration<double, std::milli> after = sent[i].time - begin;
+      EXPECT_EQ(sent[i].number, static_cast<int>(i)) << one.name;
+      EXPECT_GE(after.count() + 2, due_ms) << one.name << " " << i;
+    }
   }
+}
+
+TEST_F(PicturePacing, NothingOvertakesThePacketThatIsBeingSent) {
+  std::promise<void> is_sending;
+  std::mutex gate;
+  host = [&, first = true]() mutable {
+    if (std::exchange(first, false)) is_sending.set_value();
+    std::lock_guard guard(gate);
+  };
+  {
+    std::lock_guard guard(gate);
+    Add(0, 972, 8000);
+    is_sending.get_future().wait();
+    Add(1, 972, 0);
+  }
+  ASSERT_TRUE(Await(2));
+  EXPECT_EQ(sent[0].number, 0);
+  EXPECT_EQ(sent[1].number, 1);
 }
 
 TEST_F(PicturePacing, DropsWhatWaitsWhenClearedAndStopped) {

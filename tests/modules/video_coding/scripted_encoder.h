@@ -29,9 +29,11 @@ class ScriptedEncoder final : public VideoEncoder {
     image.timestamp = frame.Timestamp();
     image.frame_type = type;
     image.data = bytes_;
+    image.packets = packets;
     return callback_->Encoded(image, info ? &*info : nullptr, nullptr, number_++, 0);
   }
   std::optional<CodecSpecificInfo> info;
+  PacketPlan packets;
 
   // What it was told since the last time, in order.
   std::vector<std::string> TakeCalls() {

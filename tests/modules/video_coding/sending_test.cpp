@@ -23,6 +23,7 @@ struct SentFrame {
   uint32_t timestamp;
   bool has_header;
   int32_t size_code;
+  int32_t pace_kbps;
 };
 
 // A module that sends with a scripted encoder, and what leaves it.
@@ -48,7 +49,8 @@ class Sending : public ::testing::Test, public VCMPacketizationCallback {
                    const FragmentationHeader*, const RTPVideoHeader* header, int32_t,
                    int32_t) override {
     std::unique_lock guard(lock_);
-    sent_.push_back({type, timestamp, header != nullptr, header ? header->vp8.sizeCode : -1});
+    sent_.push_back({type, timestamp, header != nullptr, header ? header->vp8.sizeCode : -1,
+                     header ? header->packets.pace_kbps : 0});
     changed_.notify_all();
     changed_.wait(guard, [this] { return !blocked_; });
     return 0;
@@ -290,12 +292,14 @@ TEST_F(Sending, DescribesItsFrames) {
     VideoFrameType type;
     FrameType sent_type;
     int32_t size_code;  // -1: no header
+    int32_t pace_kbps = 0;
   } kCases[] = {
       {kVideoCodecVP8, 100, 640, 360, kKeyFrame, kVideoFrameKey, 82},
       {kVideoCodecVP8, 100, 1920, 1080, kDeltaFrame, kVideoFrameDelta, 247},
       {kVideoCodecVP8, 120, 640, 360, kGoldenFrame, kVideoFrameGolden, 0},
       {kVideoCodecGeneric, 120, 640, 360, kSkipFrame, kFrameEmpty, 0},
       {kVideoCodecH264, 100, 640, 360, kSpecialFrame, kVideoFrameSpecial, -1},
+      {kVideoCodecH264, 127, 640, 360, kDeltaFrame, kVideoFrameDelta, 0, 80},
   };
   size_t count = 0;
   for (const auto& test : kCases) {
@@ -304,6 +308,7 @@ TEST_F(Sending, DescribesItsFrames) {
       return encoder_.Deliver(frame, test.type);
     };
     encoder_.info.emplace().codec_type = test.info;
+    encoder_.packets = {.data_packets = test.pace_kbps > 0, .pace_kbps = test.pace_kbps};
     module_->RegisterExternalEncoder(&encoder_, test.payload_type, false);
     codec_.payload_type = test.payload_type;
     ASSERT_EQ(Register(), 0);
@@ -311,6 +316,7 @@ TEST_F(Sending, DescribesItsFrames) {
     const SentFrame sent = WaitForFrames(++count).back();
     EXPECT_EQ(sent.type, test.sent_type);
     EXPECT_EQ(sent.size_code, test.size_code);
+    EXPECT_EQ(sent.pace_kbps, test.pace_kbps);
   }
 }
 
