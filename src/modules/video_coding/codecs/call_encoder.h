@@ -37,6 +37,7 @@ class CallEncoder : public VideoEncoder {
   }
   int32_t RemoveStream(uint32_t uid) final {
     receivers_.RemoveStream(uid);
+    if (receivers_.HasNobody()) pictures_.OnLastReceiverLeft();
     return kVcmOk;
   }
   int32_t ClearStreams() final {

@@ -38,6 +38,7 @@ class PictureControl {
   // total_kbps: with protection, until receivers report.
   void Start(int32_t pixels, int32_t total_kbps);
   void SetSize(int32_t pixels) { pixels_ = pixels; }
+  void OnLastReceiverLeft() { flow_.Reset(); }
   // Waits for a new confirmation.
   void BeginAnew(bool force_key_frame);
 

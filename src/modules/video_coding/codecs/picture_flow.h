@@ -15,6 +15,12 @@ namespace OrvanRTC {
 // Times in ms, rates in kbit/s.
 class PictureFlow {
  public:
+  // What was learnt of the way to receivers who have left. Packets may still be leaving.
+  void Reset() {
+    way_ = {};
+    some_lost_ = any_confirmed_ = false;
+    attempts_ = unconfirmed_keys_ = 0;
+  }
   void BeginAnew() { unconfirmed_keys_ = 0; }
   void OnReports(const ReceiverFeedbackSet::Reports& reports);
   // Before each picture, after the reports.

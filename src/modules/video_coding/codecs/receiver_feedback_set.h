@@ -33,6 +33,7 @@ class ReceiverFeedbackSet {
   void RemoveStream(uint32_t uid);
   void ClearStreams();
   bool IsEmpty() const;
+  bool HasNobody() const { return receivers_.empty(); }
   // All of them, for long enough to have its first picture.
   bool AllTakeSmallStream() const;
   // The least time between two pictures of the small stream, as the best way of those who take it
