@@ -311,7 +311,7 @@ int32_t ChEBaseImpl::SendPacket(int32_t channel, void* data, int32_t length) {
     return -1;
   }
   const int32_t sent = external_transport_.Call(-1, [&](Transport& transport) {
-    return transport.SendPacket(channel, data, length, 3, -1, 0, 0, 0);
+    return transport.SendPacket(channel, data, length, 3, -1, 0, 0, 0, 0);
   });
   if (sent >= 0) return sent;
   report().DebugInfo("SendPacket() RTP transmission using external transport failed");
