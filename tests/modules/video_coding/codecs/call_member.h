@@ -105,6 +105,7 @@ class CallMember : public EncodedImageCallback, public CodecObserver {
     switch (packet.kind) {
       case CallPacket::Kind::kPicture:
         Ask(wishes.OnPacket(packet.from, packet.stream, packet.bytes, packet.position,
+                            others.size(),
                             [this](uint32_t uid) { return others.at(uid)->packets.get(); }));
         for (const auto& [uid, frame_rate] : wishes.TakeFrameRates()) {
           others.at(uid)->manager->SendMessage(

@@ -99,8 +99,8 @@ class CallOnWays {
               Later(static_cast<double>(at_ms - kStartMs), uid, std::move(act));
             },
             [this, uid](uint32_t from, const RemoteUser& shown) { OnShown(uid, from, shown); }});
-    // Cameras don't tick together.
-    next_picture_ms_[uid] = now_ms_ + (23 * uid + 7 * seed) % 66;
+    // Cameras only tick together where one machine has them all, as in calls between processes.
+    next_picture_ms_[uid] = now_ms_ + 23 * uid * seed % 66;
     if (films) member->StartCamera();
     return *member;
   }

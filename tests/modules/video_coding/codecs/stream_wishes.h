@@ -50,9 +50,10 @@ class StreamWishes {
   // The engine keeps what it knows of a user; only his pictures have ended.
   void Remove(uint32_t uid) { users_[uid].sends = false; }
 
-  // With every packet of a picture: the way is looked at twice a second.
+  // With every packet of a picture: the way is looked at twice a second. present: how many others
+  // there are, also those without a camera.
   Wishes OnPacket(uint32_t uid, int32_t stream, std::span<const uint8_t> bytes,
-                  const PacketArrival::Packet& packet,
+                  const PacketArrival::Packet& packet, size_t present,
                   const std::function<const FecDecoder*(uint32_t)>& decoder) {
     const int64_t now_ms = TickTime::NowMs();
     User& sender = users_[uid];
@@ -70,7 +71,7 @@ class StreamWishes {
     streams.received_kbps = static_cast<int32_t>(8 * std::exchange(bytes_, 0) / passed_ms);
     std::vector<uint32_t> watched;
     for (const uint32_t other : uids) {
-      if (uids.size() > 1 && users_[other].stream == way_.IsNarrow()) watched.push_back(other);
+      if (present > 1 && users_[other].stream == way_.IsNarrow()) watched.push_back(other);
     }
     streams.count = static_cast<int32_t>(watched.size());
     streams.senders = static_cast<int32_t>(uids.size());
