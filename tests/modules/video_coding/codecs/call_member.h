@@ -42,7 +42,7 @@ class CallMember : public EncodedImageCallback, public CodecObserver {
   struct Network {
     std::function<void(const CallPacket&)> send;
     // At a moment on the clock, in ms, on this member's behalf.
-    std::function<void(int64_t, std::function<void()>)> later;
+    std::function<void(double, std::function<void()>)> later;
     std::function<void(uint32_t from, const RemoteUser&)> on_shown;
   };
 
@@ -187,6 +187,7 @@ class CallMember : public EncodedImageCallback, public CodecObserver {
   int32_t Encoded(const EncodedImage& image, const CodecSpecificInfo*, const FragmentationHeader*,
                   int32_t number, int32_t stream) override {
     const int64_t now_ms = TickTime::NowMs();
+    const auto leaves_ms = static_cast<double>(now_ms);
     const bool key_picture = image.frame_type == kKeyFrame;
     if (key_picture && stream == 0) key_pictures_ms.push_back(now_ms);
     FecRtpEncoder& packer = packers_[stream];
@@ -198,16 +199,16 @@ class CallMember : public EncodedImageCallback, public CodecObserver {
       bytes[1] = (bytes[1] & 0x80) | (type_ == kVideoCodecVP8 ? 36 : 40);
       sent_bytes[now_ms / 1000] += bytes.size();
       const int32_t pace = image.packets.PaceOf(i);
-      int64_t& free_ms = free_ms_[stream];  // as PicturePacer counts
-      free_ms = std::max(free_ms, now_ms) +
-                (pace > 0 ? static_cast<int64_t>(8 * (bytes.size() + kUdpHeaders)) / pace : 0);
+      double& free_ms = free_ms_[stream];  // as PicturePacer counts
+      const auto bits = static_cast<double>(8 * (bytes.size() + kUdpHeaders));
+      free_ms = std::max(free_ms, leaves_ms) + (pace > 0 ? bits / pace : 0);
       CallPacket packet = {.kind = CallPacket::Kind::kPicture,
                            .bytes = std::move(bytes),
                            .stream = stream,
                            .single_stream = !has_two_streams_,
                            .key_picture = key_picture,
                            .position = {static_cast<uint32_t>(number), i, count, image.timestamp}};
-      if (free_ms <= now_ms) {
+      if (free_ms <= leaves_ms) {
         Send(std::move(packet));
       } else {
         network_.later(free_ms, [this, packet = std::move(packet)] { Send(packet); });
@@ -235,7 +236,7 @@ class CallMember : public EncodedImageCallback, public CodecObserver {
   bool films_ = false;
   bool begins_anew_ = false;
   FecRtpEncoder packers_[2];  // by stream
-  int64_t free_ms_[2] = {};   // when the next packet may leave
+  double free_ms_[2] = {};    // when the next packet may leave
   I420VideoFrame frame_;
 };
 

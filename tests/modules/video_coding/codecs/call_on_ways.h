@@ -95,8 +95,8 @@ class CallOnWays {
         uid, type_, width_, height_,
         CallMember::Network{
             [this](const CallPacket& packet) { Carry(packet); },
-            [this, uid](int64_t at_ms, std::function<void()> act) {
-              Later(static_cast<double>(at_ms - kStartMs), uid, std::move(act));
+            [this, uid](double at_ms, std::function<void()> act) {
+              Later(at_ms - kStartMs, uid, std::move(act));
             },
             [this, uid](uint32_t from, const RemoteUser& shown) { OnShown(uid, from, shown); }});
     // Cameras only tick together where one machine has them all, as in calls between processes.
