@@ -10,6 +10,19 @@ namespace {
 
 // A bin of the far end below this power is too weak to learn from.
 constexpr float kMinFarPower = 107374.18f;
+// The error of a loud tone also lies in bins where the far end has next to nothing. Divided by that
+// alone it would make the filter swing up, so a bin counts with a share of its neighbour's power.
+constexpr float kShareBeside = 1.f / 8;
+
+void SpreadPower(const float power[kEchoBins], float spread[kEchoBins]) {
+  std::copy_n(power, kEchoBins, spread);
+  for (int i = 1; i < kEchoBins; ++i) {
+    spread[i] = std::max(spread[i], kShareBeside * spread[i - 1]);
+  }
+  for (int i = kEchoBins - 2; i >= 0; --i) {
+    spread[i] = std::max(spread[i], kShareBeside * spread[i + 1]);
+  }
+}
 
 }  // namespace
 
@@ -35,13 +48,15 @@ void EchoFilter::EstimateEcho(EchoSpectrum* echo) const {
 }
 
 void EchoFilter::Adapt(const EchoSpectrum& error, const float far_power[kEchoBins]) {
+  float spread_power[kEchoBins];
+  SpreadPower(far_power, spread_power);
   EchoSpectrum scaled;
   bool learns = false;
   for (int i = 0; i < kEchoBins; ++i) {
     if (far_power[i] < kMinFarPower) continue;
     learns = true;
-    const float re = error.re[i] / (far_power[i] + 1e-7f);
-    const float im = error.im[i] / (far_power[i] + 1e-7f);
+    const float re = error.re[i] / (spread_power[i] + 1e-7f);
+    const float im = error.im[i] / (spread_power[i] + 1e-7f);
     const float size = std::sqrt(re * re + im * im);
     const float step = size > error_limit_ ? step_ * error_limit_ / (size + 1e-7f) : step_;
     scaled.re[i] = re * step;

@@ -169,6 +169,23 @@ TEST(EchoClockTest, LetsAVoiceThroughWhileTheEchoDrifts) {
   EXPECT_LT(call.Run(12).lost_voice, 0.33);
 }
 
+// Such as a deep voice that dwells on a vowel.
+TEST(EchoToneTest, ADeepToneDoesNotComeBack) {
+  for (double hz = 110; hz <= 130; hz += 2) {
+    SCOPED_TRACE(testing::Message() << hz << " Hz");
+    Canceller call(16000);
+    call.room.noise = 0;
+    call.room.delay_ms = 70;
+    call.room.far_talks = true;
+    call.Run(6);
+    call.room.far_hums_hz = hz;
+    for (int piece = 0; piece < 5; ++piece) {
+      const Heard heard = call.Run(0.2);
+      EXPECT_LT(heard.out_db, heard.in_db - 35) << piece;
+    }
+  }
+}
+
 TEST(EchoMetricsTest, KnowsAValueThatDoesNotRise) {
   EchoStats steady, falling;
   for (float value : {9.f, 7.f, 5.f}) {
