@@ -215,7 +215,9 @@ class VideoEngine {
   virtual int32_t setCodec(int32_t index, int32_t width, int32_t height) = 0;
   // The same for the size alone; the longer side is taken for the width.
   virtual int32_t setCodecResolution(int32_t width, int32_t height) = 0;
-  // 0 or less: no cap of the host's. 1 to 9999 is refused, and some 60000 are sent in any case.
+  // A cap, 0 or less for none; 1 to 9999 is refused, and some 60000 are sent in any case. For plain
+  // RTP it is the rate that is sent, headers aside (200000 until it is set); pictures for which it
+  // has no room are left out.
   virtual int32_t setMaxVideoBitrate(int32_t bits_per_second) = 0;
   virtual int32_t getSendTargetBitRate() = 0;  // kbit/s
   virtual int32_t RequestEncodeKeyFrame() = 0;

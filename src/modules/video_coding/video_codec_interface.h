@@ -33,7 +33,7 @@ enum VideoCodingResult : int32_t {
   kVcmSliceLossIndicationRequired = -12,
   kVcmNotImplemented = -20,
   kVcmReferencesNotInitialized = -40,  // of the custom codec mode's VP8 decoder
-  kVcmFrameWithheld = -622,            // start-up frame of the custom codec mode
+  kVcmFrameWithheld = -622,            // on purpose
 };
 
 // Frame types as encoders count them. FrameType is what the send path uses.
@@ -175,7 +175,8 @@ class VideoEncoder {
   virtual int32_t SetChannelParameters(uint32_t fraction_lost, int32_t round_trip_ms) = 0;
   virtual int32_t SetRates(uint32_t kbps, uint32_t frame_rate) = 0;
   virtual int32_t SetTargetBitrate(int32_t value) = 0;
-  virtual int32_t setMaxBitrate(int32_t value) = 0;  // bit/s divided by 900
+  // In the custom codec mode bit/s divided by 900, otherwise kbit/s.
+  virtual int32_t setMaxBitrate(int32_t value) = 0;
   virtual int32_t SetSendFecLevel(int32_t level) = 0;
   virtual int32_t SetFecMode(int32_t mode, int32_t interval_ms) = 0;
   virtual int32_t EnablePeriodicKeyFrames(bool enable) = 0;

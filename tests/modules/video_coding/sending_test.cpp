@@ -110,7 +110,7 @@ TEST_F(Sending, NobodyWaitsForTheNetwork) {
   EXPECT_EQ(sent[2].type, kVideoFrameDelta);
   const Strings calls = encoder_.TakeCalls();
   EXPECT_EQ(Strings(calls.begin(), calls.begin() + 4),
-            (Strings{"max 1000", "rate 300", "key", "delta"}));
+            (Strings{"max 900", "rate 300", "key", "delta"}));
 }
 
 TEST_F(Sending, RegistersWhilePicturesCome) {
@@ -227,13 +227,16 @@ TEST_F(Sending, SettingsMadeBeforeReachEveryEncoder) {
   for (const bool again : {false, true}) {
     SCOPED_TRACE(again);
     codec_.max_quantiser += again;
+    CustomCodecModeFlag = again;
     ASSERT_EQ(Register(), 0);
     Add(1);
     WaitForFrames(again ? 2 : 1);
     const Strings calls = encoder_.TakeCalls();
-    EXPECT_EQ(Strings(calls.begin() + again, calls.end()),
-              (Strings{"init", "max 1000", "fec 3", "every 500", "user 7", "delta"}));
+    EXPECT_EQ(
+        Strings(calls.begin() + again, calls.end()),
+        (Strings{"init", again ? "max 1000" : "max 900", "fec 3", "every 500", "user 7", "delta"}));
   }
+  CustomCodecModeFlag = false;
 }
 
 TEST_F(Sending, KeepsTheEncoderWhereItCan) {

@@ -18,9 +18,7 @@ namespace {
 
 constexpr Tracer kTrace{kModuleVideoCoding};
 
-// In the standard mode: the rate until one is set, and what is no pace of a camera any more.
-constexpr int32_t kStartKbps = 200;
-constexpr int64_t kCameraPauseMs = 1000;
+constexpr int32_t kStartKbps = 200;  // in the standard mode, until a rate is set
 constexpr float kStartShare = 0.8f;  // of the highest frame rate
 constexpr int32_t kSyncInterval = 6;
 constexpr int32_t kSecondKeyFrameInterval = 6;
@@ -89,8 +87,8 @@ int32_t AVEncoder::InitEncode(const VideoCodec* settings, int32_t, uint32_t) {
   }
 
   target_kbps_ = kStartKbps;
-  last_picture_ms_ = 0;
-  interval_ms_ = 0;
+  host_rate_ = HostRate(main_.settings.f_max_fps);
+  slowness_ = 1;
   control_.Start({width_, height_, main_.settings.f_max_fps, second_.settings.i_bitrate,
                   streams.second_share});
   initialised_ = true;
@@ -194,8 +192,12 @@ int32_t AVEncoder::EncodeMain(const I420VideoFrame& frame) {
     Control(session, kH264SetBitrate, decision->encoder_kbps);
     Control(session, kH264SetAltRateModelOff, pictures_.IsConnected());
   } else {
-    FollowCamera();
-    Control(session, kH264SetBitrate, target_kbps_);
+    if (!host_rate_.Allows(TickTime::NowMs(), target_kbps_)) {
+      counters_.OnWithheld();
+      return kVcmOk;
+    }
+    Control(session, kH264SetTargetFps, static_cast<int32_t>(100 * main_.settings.f_max_fps));
+    Control(session, kH264SetBitrate, KbpsForCamera());
   }
 
   const uint8_t* data = nullptr;
@@ -215,6 +217,7 @@ int32_t AVEncoder::EncodeMain(const I420VideoFrame& frame) {
     packets = pictures_.OnSending(picture, static_cast<size_t>(size), TickTime::NowMs());
   } else {
     counters_.OnDelivered({.target_rate_kbps = target_kbps_});
+    host_rate_.OnSent(static_cast<size_t>(size));
   }
   FollowSuggestion();
   return Deliver(main_, frame, {data, static_cast<size_t>(size)}, packets);
@@ -291,20 +294,13 @@ int32_t AVEncoder::Deliver(const Stream& stream, const I420VideoFrame& frame,
 
 // --- Picture sizes ---
 
-// A camera may be slower than it was asked to be, as in the dark. The rate is for the pictures that
-// come.
-void AVEncoder::FollowCamera() {
-  const int64_t now_ms = TickTime::NowMs();
-  const int64_t gap_ms = now_ms - std::exchange(last_picture_ms_, now_ms);
-  if (gap_ms < kCameraPauseMs) {
-    // Faster at once, or the encoder would drop pictures; slower by and by.
-    const auto gap = static_cast<double>(gap_ms);
-    interval_ms_ = gap < 0.75 * interval_ms_ ? gap : interval_ms_ + (gap - interval_ms_) / 16;
-  }
-  const double most = main_.settings.f_max_fps;
-  const double frame_rate = 1000 / std::max(interval_ms_, 1.0);
-  Control(main_.session.get(), kH264SetTargetFps,
-          static_cast<int32_t>(100 * (frame_rate > 0.8 * most ? most : std::round(frame_rate))));
+// A camera may be slower than it was asked to be, as in the dark. The encoder goes on counting on
+// the highest frame rate, as it drops what comes faster than it expects; each picture gets more.
+int32_t AVEncoder::KbpsForCamera() {
+  constexpr double kWorthAChange = 0.05;  // after which the encoder estimates anew
+  const double slowness = std::max(main_.settings.f_max_fps * host_rate_.IntervalMs() / 1000, 1.0);
+  if (std::abs(slowness / slowness_ - 1) > kWorthAChange) slowness_ = slowness;
+  return static_cast<int32_t>(std::round(target_kbps_ * slowness_));
 }
 
 // The encoder takes few pictures for a slow camera, also when it got few as nobody saw them.

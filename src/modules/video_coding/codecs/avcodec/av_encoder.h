@@ -11,6 +11,7 @@
 #include "h264_encoder/h264enc.h"
 #include "modules/video_coding/codecs/avcodec/call_control.h"
 #include "modules/video_coding/codecs/call_encoder.h"
+#include "modules/video_coding/codecs/host_rate.h"
 
 namespace OrvanRTC {
 
@@ -64,7 +65,7 @@ class AVEncoder final : public CallEncoder {
   bool AcceptsSize(const I420VideoFrame& frame);
   bool ReopenEncoder();
   void StartMain();
-  void FollowCamera();
+  int32_t KbpsForCamera();
   void RestartFrameRate();
   void MoveRateClass();
   void FollowSuggestion();
@@ -79,8 +80,8 @@ class AVEncoder final : public CallEncoder {
   H264CallControl control_{&pictures_};
   // These count in the standard mode.
   int32_t target_kbps_ = 0;
-  int64_t last_picture_ms_ = 0;
-  double interval_ms_ = 0;  // between the camera's pictures
+  HostRate host_rate_{1};
+  double slowness_ = 1;  // of the camera: intervals between pictures, in the shortest
 };
 
 }  // namespace OrvanRTC

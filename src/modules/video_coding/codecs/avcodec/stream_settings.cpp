@@ -12,6 +12,7 @@ namespace {
 
 constexpr int32_t kSmallestQuantiser = 10;
 constexpr int32_t kLargestQuantiserOfCalls = 43;
+constexpr int32_t kLargestQuantiserOfAll = 51;  // where only the quantiser can keep the rate
 constexpr float kSecondStreamFrameRate = 6;
 constexpr int32_t kSecondStreamSide = 288;
 // Two of them and two voices pass a way of 200 kbit/s.
@@ -152,7 +153,7 @@ H264StreamSettings MakeH264StreamSettings(const VideoCodec& codec, bool confirme
   } else {
     main.i_usage = kH264UsageBroadcast;
     main.i_preference = kH264PreferNothing;
-    main.i_qp_max = static_cast<int32_t>(codec.max_quantiser);
+    main.i_qp_max = kLargestQuantiserOfAll;
     main.f_min_fps = frame_rate;
   }
   SetLadder(LadderFrom(size), &main);

@@ -34,7 +34,9 @@ void FillVP8Config(const VideoCodec& codec, int32_t cores, vid_codec_enc_cfg_t* 
   config->rc_min_quantizer = 2;
   config->rc_max_quantizer = codec.max_quantiser;
   config->rc_undershoot_pct = 100;
-  config->rc_overshoot_pct = 15;
+  // Key pictures don't count as taken from the buffer, what later ones save for them fills it: with
+  // regular ones it always looks full.
+  config->rc_overshoot_pct = CustomCodecModeFlag ? 15 : 0;
   config->rc_buffer_initial_ms = 500;
   config->rc_buffer_optimal_ms = kOptimalBufferMs;
   config->rc_buffer_ms = 1000;

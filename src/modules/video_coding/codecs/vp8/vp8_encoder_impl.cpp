@@ -71,7 +71,7 @@ int32_t VP8EncoderImpl::InitEncode(const VideoCodec* settings, int32_t cores, ui
   settings_ = copy;
   custom_mode_ = CustomCodecModeFlag;
   pts_ = 0;
-  pace_ = FramePace(settings_.max_frame_rate);
+  host_rate_ = HostRate(settings_.max_frame_rate);
   picture_id_ = static_cast<uint16_t>(random_() & kPictureIdMask);
   references_.Reset();
   static const TemporalLayersFactory built_in;
@@ -157,6 +157,10 @@ int32_t VP8EncoderImpl::Encode(const I420VideoFrame& frame, const CodecSpecificI
 
   const bool key_frame_wanted = !types.empty() && types.front() == kKeyFrame;
   if (!custom_mode_) {
+    if (!host_rate_.Allows(TickTime::NowMs(), main_.config.rc_target_kbps)) {
+      counters_.OnWithheld();
+      return kVcmFrameWithheld;
+    }
     return EncodeStandard(frame, *picture, ChooseFlags(key_frame_wanted, info, frame.Timestamp()));
   }
   main_is_unseen_ = IsMainUnseen();
@@ -200,7 +204,10 @@ int32_t VP8EncoderImpl::EncodeStandard(const I420VideoFrame& frame, const I420Vi
                                        uint32_t flags) {
   // A new rate counts from here on.
   if (vid_codec_enc_config_set(&main_.context, &main_.config) != VID_CODEC_OK) return kVcmError;
-  return Code(&main_, picture, pts_, flags) ? DeliverMain(frame) : kVcmError;
+  if (!Code(&main_, picture, pts_, flags)) return kVcmError;
+  const int32_t result = DeliverMain(frame);
+  host_rate_.OnSent(encoded_.size());
+  return result;
 }
 
 int32_t VP8EncoderImpl::EncodeCustom(const I420VideoFrame& frame, const I420VideoFrame& picture,
@@ -266,7 +273,7 @@ bool VP8EncoderImpl::Code(Stream* stream, const I420VideoFrame& picture, int64_t
                           uint32_t flags) {
   const vid_image_t image = ImageOf(picture);
   const double interval_ms =
-      custom_mode_ ? 1000.0 / settings_.max_frame_rate : pace_.OnFrame(TickTime::NowMs());
+      custom_mode_ ? 1000.0 / settings_.max_frame_rate : host_rate_.IntervalMs();
   const auto duration = static_cast<uint32_t>(kTicksPerSecond * interval_ms / 1000);
   const int64_t start_ms = TickTime::NowMs();
   const vid_codec_err_t error =

@@ -9,8 +9,8 @@
 #include <vector>
 
 #include "modules/video_coding/codecs/call_encoder.h"
+#include "modules/video_coding/codecs/host_rate.h"
 #include "modules/video_coding/codecs/vp8/frame_control.h"
-#include "modules/video_coding/codecs/vp8/frame_pace.h"
 #include "modules/video_coding/codecs/vp8/ref_picture_selector.h"
 #include "modules/video_coding/codecs/vp8/yuv_test_input.h"
 #include "vp8/common/vid_codec.h"
@@ -75,8 +75,8 @@ class VP8EncoderImpl final : public CallEncoder {
   bool custom_mode_ = false;
   Stream main_;
   Stream second_;
-  int64_t pts_ = 0;    // of the next frame
-  FramePace pace_{1};  // counts in the standard mode
+  int64_t pts_ = 0;        // of the next frame
+  HostRate host_rate_{1};  // counts in the standard mode
   std::vector<uint8_t> encoded_;
   I420VideoFrame second_picture_;
   bool starting_ = true;  // the very first frame of the custom mode is still to come

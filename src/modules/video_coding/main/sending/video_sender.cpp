@@ -27,6 +27,9 @@ enum ProtectionKind : int32_t {
   kProtectPeriodicKeyFrames = 8,
 };
 
+// As setMaxBitrate takes it.
+int32_t EncoderRate(int32_t bps) { return bps / (CustomCodecModeFlag ? 900 : 1000); }
+
 }  // namespace
 
 VideoSender::VideoSender(int32_t id, const Clock* clock)
@@ -136,7 +139,7 @@ void VideoSender::SetUpEncoder(VCMGenericEncoder* encoder) {
   has_encoder_ = true;
   const auto set_up = [streams = streams_, max_bps = max_bps_, fec_level = fec_level_,
                        fec_mode = fec_mode_](VCMGenericEncoder& one) {
-    if (max_bps != 0) one.codec().setMaxBitrate(max_bps / 900);
+    if (max_bps != 0) one.codec().setMaxBitrate(EncoderRate(max_bps));
     if (fec_level >= 0) one.codec().SetSendFecLevel(fec_level);
     if (fec_mode) one.codec().SetFecMode(fec_mode->mode, fec_mode->interval_ms);
     for (const auto& [uid, manager] : streams) one.codec().AddStream(uid, manager);
@@ -330,7 +333,7 @@ int32_t VideoSender::SetTargetBitrate(int32_t frame_rate) {
 int32_t VideoSender::SetMaxBitrate(int32_t bps) {
   std::lock_guard guard(lock_);
   max_bps_ = bps;
-  NoteLocked([=](VCMGenericEncoder& encoder) { encoder.codec().setMaxBitrate(bps / 900); });
+  NoteLocked([=](VCMGenericEncoder& encoder) { encoder.codec().setMaxBitrate(EncoderRate(bps)); });
   return has_encoder_ ? kVcmOk : kVcmUninitialized;
 }
 

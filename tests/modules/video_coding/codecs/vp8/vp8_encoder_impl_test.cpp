@@ -326,9 +326,7 @@ TEST_F(VP8EncoderImplTest, TheSecondStreamFollowsTheFirst) {
 TEST_F(VP8EncoderImplTest, StandardModeSendsPlainFrames) {
   CustomCodecModeFlag = false;
   Start();
-  vp8.bytes = 1 << 20;  // more than the picture has
   EXPECT_EQ(Send().substr(0, 4), "key ");
-  EXPECT_EQ(bytes_, 2u << 20);
   EXPECT_EQ(vp8.TakeCalls(), "config 640x360 at 200, 640x360 key flags 192");
   const int16_t first_id = info_.vp8.picture_id;
   EXPECT_EQ(encoder_.setMaxBitrate(500), kVcmOk);
@@ -347,6 +345,13 @@ TEST_F(VP8EncoderImplTest, StandardModeSendsPlainFrames) {
   EXPECT_EQ(statistics.encode_calls, 4);
   EXPECT_EQ(statistics.delivered_frames, 3);
   EXPECT_EQ(statistics.largest_interval_ms, 66);
+
+  vp8.bytes = 1 << 20;  // more than the picture has
+  EXPECT_EQ(Send().substr(0, 6), "delta ");
+  EXPECT_EQ(bytes_, 2u << 20);
+  vp8.bytes = 100;
+  EXPECT_EQ(Send(5000), "-622") << "the last one took the rate of many seconds";
+  EXPECT_EQ(Send(5000).substr(0, 6), "delta ") << "but nobody waits that long";
 }
 
 TEST_F(VP8EncoderImplTest, FeedbackChoosesReferences) {

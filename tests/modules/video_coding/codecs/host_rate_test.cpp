@@ -1,0 +1,73 @@
+// What the encoders send as plain RTP, where nobody reports how much arrives: the host's rate,
+// whatever is seen and however many pictures a camera gives.
+#include <gtest/gtest.h>
+
+#include "modules/video_coding/codecs/video_codecs.h"
+#include "modules/video_coding/video_coding_module.h"
+#include "tests/modules/video_coding/codecs/call_loop.h"
+
+namespace OrvanRTC {
+namespace {
+
+class HostRateTest : public testing::TestWithParam<VideoCodecType> {
+ protected:
+  static VideoCodec Codec() {
+    CustomCodecModeFlag = false;
+    VideoCodec codec;
+    VideoCodingModule::GetCodecByType(GetParam(), &codec);
+    codec.width = 320;
+    codec.height = 180;
+    return codec;
+  }
+
+  CallLoop loop_{CreateVideoEncoder(GetParam()), Codec(), nullptr};
+};
+
+TEST_P(HostRateTest, IsKept) {
+  constexpr int kSeconds = 20;
+  const struct {
+    const char* clip;
+    int kbps;
+    int interval_ms;
+    bool leaves_pictures_out;
+  } cases[] = {{"pan", 150, 66, false},
+               {"pan", 150, 83, false},
+               {"pan", 45, 66, false},
+               {"noise", 150, 66, true},
+               {"cut", 150, 66, false}};
+  for (const auto& one : cases) {
+    const std::string name = std::string(one.clip) + " " + std::to_string(one.kbps) + " " +
+                             std::to_string(one.interval_ms);
+    loop_.encoder->setMaxBitrate(one.kbps);
+    loop_.interval_ms = one.interval_ms;
+    loop_.Run(3000 / one.interval_ms, 0, one.clip);
+    loop_.bytes = loop_.key_frames = loop_.other_frames = 0;
+    const int pictures = 1000 * kSeconds / one.interval_ms;
+    loop_.Run(pictures, 0, one.clip);
+    EXPECT_NEAR(8.0 * static_cast<double>(loop_.bytes) / 1000 / kSeconds, one.kbps, 0.1 * one.kbps)
+        << name;
+    EXPECT_EQ(loop_.key_frames + loop_.other_frames < pictures, one.leaves_pictures_out) << name;
+  }
+}
+
+// Nothing that is learnt from a slow camera or from pictures too large for the rate outlives them.
+TEST_P(HostRateTest, PicturesAreFluentAgain) {
+  loop_.encoder->setMaxBitrate(150);
+  for (const char* const before : {"slow", "noise"}) {
+    const bool slow = before == std::string("slow");
+    loop_.interval_ms = slow ? 1000 : 66;
+    loop_.Run(slow ? 10 : 150, 0, slow ? "pan" : "noise");
+    loop_.interval_ms = 66;
+    loop_.key_frames = loop_.other_frames = 0;
+    loop_.Run(45, 0);
+    EXPECT_GT(loop_.key_frames + loop_.other_frames, 30) << before;
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Codecs, HostRateTest, testing::Values(kVideoCodecVP8, kVideoCodecH264),
+                         [](const auto& test) {
+                           return test.param == kVideoCodecVP8 ? "VP8" : "H264";
+                         });
+
+}  // namespace
+}  // namespace OrvanRTC
