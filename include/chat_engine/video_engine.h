@@ -20,7 +20,7 @@ struct VideoPacketInfo {
   int32_t codec;       // 1 VP8, 2 H.264 as RTP; 3 VP8, 4 H.264 in the engine's own format
   int32_t frame_kind;  // 0 key frame, 1 other, 2 not referenced
   int32_t stream;      // 0 main, 1 low bit rate, 3 live; each receiver gets one of 0 and 1, below
-  int32_t flags;       // 1 single stream, 4 encoded by hardware
+  int32_t flags;       // 1 single stream, for every receiver; 4 encoded by hardware
   int32_t version;     // 1
 };
 static_assert(sizeof(VideoPacketInfo) == 40);

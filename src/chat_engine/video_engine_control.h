@@ -30,6 +30,7 @@ class VideoEngineControl : public VideoEngine {
   virtual int32_t startScreenCapture(bool is_window) = 0;
   virtual int32_t stopScreenCapture() = 0;
   virtual int32_t stopRemoteVideo(uint32_t uid) = 0;
+  virtual void onCallStart() = 0;  // users of the last one may have left
   virtual int32_t setLargeGroupVideoMode(bool enable) = 0;
   virtual const char* getUserVideoStatus(uint32_t uid) = 0;  // until this thread asks again
   virtual const char* getStatusText() = 0;

@@ -3,6 +3,7 @@
 
 #include "chat_engine/video/engine/video_engine_impl.h"
 #include "common_video/video_stats.h"
+#include "modules/vbfec/back_channel/bc_manager.h"
 #include "video_loop.h"
 
 namespace OrvanRTC {
@@ -138,6 +139,43 @@ TEST_F(VideoSending, SecondStreamLeavesOnlyWhenSomebodyWantsIt) {
   EXPECT_EQ(Counter(report, "TxSmall"), 1);
   EXPECT_EQ(Counter(report, "stopVidSent"), 1);
   EXPECT_NE(report.find("\nnolistener=1\n"), std::string::npos);
+}
+
+// Users are silent while nothing is sent; only who doesn't answer pictures has left.
+TEST_F(VideoSending, TheSecondStreamEndsWithThoseWhoTakeIt) {
+  Start();
+  VideoEngineControl& video = *loop_->engine;
+  int32_t number = 0;
+  const auto sends_two = [&](int pictures) {
+    uint8_t packet[30] = {0x80, 0x28};
+    while (pictures-- > 0) engine().SendPacket(packet, kVideoFrameDelta, ++number, 1, 0, 0);
+    video.checkRemoteUsers();
+    uint8_t last[30] = {0x80, 0x28};
+    sent_.clear();
+    engine().SendPacket(last, kVideoFrameDelta, number, 1, 0, 1);
+    return sent_.size() == 1 && BcManager::IsDualStreamMode();
+  };
+  const auto report = [&] {
+    static constexpr uint8_t kReport[] = {0xAA, 0xAA, 8, 6, 0, 1, 0, 0, 0, 1, 0x80};
+    video.receiveNetMessage(7, kReport, sizeof(kReport));
+  };
+  constexpr int kFew = 100, kMany = 200;
+  EXPECT_FALSE(sends_two(0));
+  video.setRemoteLowStreamRequest(7, 1);
+  EXPECT_TRUE(sends_two(kFew));
+  report();
+  EXPECT_TRUE(sends_two(kFew));
+  EXPECT_FALSE(sends_two(kMany));
+  report();
+  EXPECT_TRUE(sends_two(0)) << "he is back";
+  video.stopRemoteVideo(7);
+  video.onCallStart();
+  EXPECT_FALSE(sends_two(0));
+  report();
+  video.setRemoteLowStreamRequest(7, 0);
+  EXPECT_TRUE(sends_two(kFew)) << "the main one has yet to begin for him";
+  report();
+  EXPECT_FALSE(sends_two(kFew));
 }
 
 // Its encoder would wait for receivers who never get anything.

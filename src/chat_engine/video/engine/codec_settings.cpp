@@ -239,15 +239,28 @@ int32_t VideoEngineImpl::setRemoteLowStreamRequest(uint32_t uid, int32_t value) 
     const ParticipantManager::Held participant = ParticipantManager::Instance().GetParticipant(uid);
     if (!participant) return -1;
     participant->low_stream_request = value;
+    participant->KeepLowStream(sent_counts_.pictures());
   }
   // The encoder learns from the back channel whose reports it needs, and who begins with a stream.
   unpacker_->SetUserLowStreamRequest(uid, value);
   if (value != 0) {
     trace_.Info("low bit rate stream requested - send Multi Streams");
-    single_stream_ = false;
-    BcManager::SetDualStreamMode(true);
+    ChooseStreamCount();
   }
   return 0;
+}
+
+// Large groups always get two.
+void VideoEngineImpl::ChooseStreamCount() {
+  const auto wants_two = [this] {
+    return large_group_ || participants_.IsLowStreamTaken(sent_counts_.pictures());
+  };
+  bool two;
+  do {
+    two = wants_two();
+    single_stream_ = !two;
+    BcManager::SetDualStreamMode(two);
+  } while (two != wants_two());  // somebody has just asked on another thread
 }
 
 int32_t VideoEngineImpl::SetVideoQMSettings(uint32_t frame_rate, uint16_t width, uint16_t height) {

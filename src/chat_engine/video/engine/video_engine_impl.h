@@ -107,6 +107,7 @@ class VideoEngineImpl final : public VideoEngineControl,
     return video_delay_.Set(uid, delay_ms);
   }
   int32_t stopRemoteVideo(uint32_t uid) override;
+  void onCallStart() override;
 
   // --- views/ ---
   int32_t startRemoteRender(uint32_t uid) override;
@@ -192,6 +193,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   int32_t ChangeCodec(int32_t index, int32_t width, int32_t height, int32_t frame_rate);
   bool ReplaceCodec(int32_t index, const VideoCodec& codec, const VideoCodec* current);
   int32_t SetPictureSize(int32_t width, int32_t height, int32_t frame_rate);
+  void ChooseStreamCount();  // one or two, as somebody takes the low one
   bool AskFrameObserver(I420VideoFrame& frame);
   int32_t SendOrientation() const;  // in quarter turns
   void PostEvent(int32_t code);

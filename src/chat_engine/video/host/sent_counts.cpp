@@ -13,7 +13,9 @@ void SentCounts::OnPacket(int32_t stream, size_t bytes, int32_t frame_number) {
   Stream& sent = stream == 0 ? main_ : second_;
   sent.bytes += static_cast<int32_t>(bytes);
   ++sent.packets;
-  if (sent.last_frame_number.exchange(frame_number) != frame_number && stream != 0) ++sent.frames;
+  if (sent.last_frame_number.exchange(frame_number) == frame_number) return;
+  ++pictures_;
+  if (stream != 0) ++sent.frames;
 }
 
 VideoSendStreamStats SentCounts::Take(Stream* stream) {

@@ -18,6 +18,7 @@ class SentCounts {
 
   // Fills in what is known here. The counts begin anew.
   void Take(VideoSendStats* sent);
+  int64_t pictures() const { return pictures_; }  // of both streams, since the engine was made
 
  private:
   struct Stream {
@@ -33,6 +34,7 @@ class SentCounts {
   Stream main_;
   Stream second_;  // of low rate
   std::atomic<int32_t> captured_{0};
+  std::atomic<int64_t> pictures_{0};
 };
 
 }  // namespace OrvanRTC

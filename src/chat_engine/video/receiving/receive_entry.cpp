@@ -102,6 +102,7 @@ std::shared_ptr<VideoCodingModule> VideoEngineImpl::GetCodingModule(uint32_t uid
   {
     const auto participant = participants_.AddParticipant(uid, &added);
     participant->last_activity_ms = TickTime::NowMs();
+    participant->KeepLowStream(sent_counts_.pictures());
     coding_module = participant->decoding.coding_module;
     if (stream_type >= 0) {
       stream_changed = coding_module && participant->stream_type != stream_type;

@@ -232,13 +232,7 @@ void VideoEngineImpl::PrepareStreams() {
   if (CustomCodecModeFlag) {
     const std::shared_ptr<BcManager>& manager = BcManager::GetInstance();
     manager->Reset();
-    single_stream_ = !large_group_;
-    BcManager::SetDualStreamMode(large_group_);
-    // Who asked for the stream of low bit rate gets nothing else from the host.
-    if (participants_.IsLowStreamRequested()) {
-      single_stream_ = false;
-      BcManager::SetDualStreamMode(true);
-    }
+    ChooseStreamCount();
     trace_.Info("%s: %s", VIDEO_ENGINE "startCapture",
                 single_stream_ ? "single stream" : "dual streams");
     manager->SetFecMode(fec_mode_);

@@ -10,6 +10,7 @@ namespace OrvanRTC {
 namespace {
 
 constexpr int64_t kSilenceMs = 4000;
+constexpr int64_t kJustHeardMs = 1000;
 constexpr int64_t kPeriodicKeyFrameMs = 30000;
 constexpr int32_t kH264 = 1;  // codec index
 
@@ -29,6 +30,7 @@ int32_t VideoEngineImpl::checkRemoteUsers() {
   const std::vector<uint32_t> silent = ListSilentUsers(now_ms);
   for (const uint32_t uid : silent) stopRemoteRenderWithUid(uid);
   RemoveUsers(silent);
+  if (!large_group_) ChooseStreamCount();  // who took the low stream may have left, or come back
   TellIdleUsers(now_ms);
   return result;
 }
@@ -94,6 +96,15 @@ void VideoEngineImpl::StopUsers(std::span<const uint32_t> uids) {
   sending_module_->SetEncoderMode(1);
   // Somebody may have come at this very moment.
   if (!participants_.ListPresentParticipants().empty()) unpacker_->StartReceiving();
+}
+
+// Nobody waits for what users of the last call have asked for.
+void VideoEngineImpl::onCallStart() {
+  const int64_t recent_ms = TickTime::NowMs() - kJustHeardMs;
+  for (const uint32_t uid : participants_.ListParticipants()) {
+    const auto participant = participants_.GetParticipant(uid);
+    if (participant && participant->last_activity_ms < recent_ms) participant->low_stream_until = 0;
+  }
 }
 
 void VideoEngineImpl::RemoveUsers(std::span<const uint32_t> uids) {

@@ -111,8 +111,10 @@ int32_t ParticipantManager::CountRemoteParticipants() const {
   return static_cast<int32_t>(ListParticipants().size());
 }
 
-bool ParticipantManager::IsLowStreamRequested() const {
-  return !ListWhere([](const Participant& user) { return user.low_stream_request != 0; }).empty();
+bool ParticipantManager::IsLowStreamTaken(int64_t pictures_sent) const {
+  return !ListWhere([=](const Participant& user) {
+            return user.low_stream_until > pictures_sent;
+          }).empty();
 }
 
 template <typename Value>

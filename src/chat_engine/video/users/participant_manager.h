@@ -46,6 +46,14 @@ struct Participant {
   int32_t wanted_stream = -1;
   int32_t wanted_stream_repeats = 0;
   int32_t low_stream_request = 0;  // the user asked this end for its low stream
+  int64_t low_stream_until = 0;    // is sent for the user: a count of pictures
+
+  // With each sign of the user. Whoever is there reports on pictures; while none are sent he may be
+  // silent, and his host goes on waiting for this stream alone.
+  void KeepLowStream(int64_t pictures_sent) {
+    constexpr int64_t kUnansweredPictures = 150;
+    if (low_stream_request != 0) low_stream_until = pictures_sent + kUnansweredPictures;
+  }
 };
 
 class ParticipantManager {
@@ -83,7 +91,7 @@ class ParticipantManager {
   // stay in the table for their window.
   std::vector<uint32_t> ListPresentParticipants() const;
   int32_t CountRemoteParticipants() const;
-  bool IsLowStreamRequested() const;  // by anybody who was ever here
+  bool IsLowStreamTaken(int64_t pictures_sent) const;
 
   // -1 for an unknown user.
   int32_t SetEnabled(uint32_t uid, bool enabled);
