@@ -343,10 +343,6 @@ void h264_param_default(h264_param_t* param);
 // How many references a picture may have in a list, at most.
 int h264_max_references(const h264_param_t& param, int list);
 
-// Corrects what can be corrected. -1 when the record cannot be coded with; only the first run
-// (b_open) derives what stays for the life of the encoder.
-int h264_validate_parameters(h264_t* h, int b_open);
-
 // Blocks that kernels may read and write: 64-byte aligned. Null when memory is short or size is 0;
 // released by aligned_free.
 void* h264_malloc(size_t size);

@@ -14,6 +14,10 @@ void h264_encoder_close(h264_t* h);
 // Fills the kernel tables by param.cpu; every choice codes the same bytes.
 void h264_encoder_init_kernels(h264_t* h);
 
+// Corrects what can be corrected. -1 when the record cannot be coded with; only the first run
+// (b_open) derives what stays for the life of the encoder.
+int h264_validate_parameters(h264_t* h, int b_open);
+
 // After a change of h->param: checks it and rebuilds the parameter sets. -1 leaves them as they
 // were.
 int h264_encoder_reconfig(h264_t* h);

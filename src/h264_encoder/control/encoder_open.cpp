@@ -15,10 +15,10 @@
 #include "h264_encoder/macroblock/half_samples.h"
 #include "h264_encoder/macroblock/macroblock_cache.h"
 #include "h264_encoder/macroblock/quant_tables.h"
+#include "h264_encoder/measure/quality.h"
 #include "h264_encoder/stream/matrix_file.h"
 #include "h264_encoder/stream/nal.h"
 #include "h264_encoder/stream/parameter_sets.h"
-#include "h264_encoder/stream/quality.h"
 #include "system_wrappers/aligned_malloc.h"
 
 namespace OrvanRTC {

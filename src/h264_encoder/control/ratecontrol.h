@@ -1,7 +1,7 @@
 // Rate control: a constant quantiser, a constant quality or an average bit rate, the last two also
 // within a decoder's buffer. It sets the quantiser of each picture from what the half-resolution
 // search expects, moves it from row to row while the picture is coded, and shares it out among
-// macroblocks by how busy they are.
+// macroblocks by how busy they are, as analysis/adaptive_quant.h finds.
 #ifndef H264_ENCODER_CONTROL_RATECONTROL_H_
 #define H264_ENCODER_CONTROL_RATECONTROL_H_
 

@@ -14,8 +14,8 @@
 #include "h264_encoder/macroblock/half_samples.h"
 #include "h264_encoder/macroblock/macroblock_cache.h"
 #include "h264_encoder/macroblock/residual_range.h"
+#include "h264_encoder/measure/quality.h"
 #include "h264_encoder/stream/nal.h"
-#include "h264_encoder/stream/quality.h"
 
 namespace OrvanRTC {
 namespace {

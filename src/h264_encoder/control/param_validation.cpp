@@ -3,6 +3,7 @@
 #include <cmath>
 #include <iterator>
 
+#include "h264_encoder/control/encoder.h"
 #include "h264_encoder/stream/parameter_sets.h"
 
 namespace OrvanRTC {

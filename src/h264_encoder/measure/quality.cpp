@@ -1,4 +1,4 @@
-#include "h264_encoder/stream/quality.h"
+#include "h264_encoder/measure/quality.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>

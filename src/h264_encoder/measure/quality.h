@@ -1,7 +1,7 @@
 // What a viewer sees of a coded picture: how close it is to the source, and the picture itself in a
 // file.
-#ifndef H264_ENCODER_STREAM_QUALITY_H_
-#define H264_ENCODER_STREAM_QUALITY_H_
+#ifndef H264_ENCODER_MEASURE_QUALITY_H_
+#define H264_ENCODER_MEASURE_QUALITY_H_
 
 #include "h264_encoder/common/encoder.h"
 
@@ -19,4 +19,4 @@ void h264_frame_dump_close(h264_t* h);
 
 }  // namespace OrvanRTC
 
-#endif  // H264_ENCODER_STREAM_QUALITY_H_
+#endif  // H264_ENCODER_MEASURE_QUALITY_H_
