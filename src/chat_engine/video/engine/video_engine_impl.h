@@ -8,7 +8,6 @@
 
 #include <atomic>
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -30,8 +29,7 @@
 #include "chat_engine/video/users/receive_rate_observer.h"
 #include "chat_engine/video/users/sync_module.h"
 #include "chat_engine/video/users/video_delay.h"
-#include "chat_engine/video/views/narrow_way.h"
-#include "chat_engine/video/views/packet_arrival.h"
+#include "chat_engine/video/views/incoming_way.h"
 #include "chat_engine/video/views/render_manager.h"
 #include "chat_engine/video_engine_control.h"
 #include "common/host_object.h"
@@ -223,8 +221,10 @@ class VideoEngineImpl final : public VideoEngineControl,
   uint32_t StreamId(uint32_t uid) const;  // under which the user's pictures are drawn
   void TellRotation(uint32_t uid);        // to what draws them
   void switchStream(uint32_t uid, int32_t stream);
+  bool IsGroup() const;  // several others are here
   void chooseStreams();
   void WatchWay(uint32_t uid, const VideoPacketInfo& packet, int64_t now_ms);
+  void ForgetWay();  // of a call that is over
 
   // --- sources/ ---
   // What the source was before the screen or a window was shared.
@@ -344,11 +344,8 @@ class VideoEngineImpl final : public VideoEngineControl,
   std::atomic<bool> local_mirror_{true};
   std::atomic<bool> remote_mirror_{false};
   std::atomic<bool> auto_stream_choice_{true};
-  std::mutex way_lock_;  // taken alone; guards the next four
-  NarrowWay way_;
-  std::map<uint32_t, PacketArrival> arrivals_;  // by sender
-  int64_t last_way_check_ms_ = 0;
-  int64_t way_bytes_ = 0;  // of pictures, since then
+  std::mutex way_lock_;  // taken alone; guards the next one
+  IncomingWay way_;
   std::atomic<bool> way_is_narrow_{false};
 
   // Receiving.

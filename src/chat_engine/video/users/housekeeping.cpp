@@ -118,6 +118,7 @@ void VideoEngineImpl::RemoveUsers(std::span<const uint32_t> uids) {
   }
   for (const uint32_t uid : uids) sync_.RemoveSyncUser(uid);
   receiver_counts_.Remove(uids);
+  if (participants_.ListPresentParticipants().empty()) ForgetWay();
 }
 
 }  // namespace OrvanRTC

@@ -28,26 +28,37 @@ class NarrowWay {
   };
   // Twice a second.
   void Update(const Streams& streams, int64_t now_ms) {
-    const bool waits = streams.queued_ms.value_or(0) > kQueueMs;
     if (is_narrow_) {
-      WatchSmallStreams(streams, waits, now_ms);
-      if (now_ms < until_ms_ || FrameRate()) return;
+      WatchSmallStreams(streams, now_ms);
+      // Where fewer pictures don't help, it isn't they who fill the way.
+      const bool helps = lost_percent_ <= kStillLostPercent;
+      if (now_ms < until_ms_ || (FrameRate() && helps)) return;
       is_narrow_ = false;
       lossy_since_ms_ = kNever;
       tried_ms_ = now_ms;
       return;
     }
-    const bool is_full =
-        streams.missing_percent > (waits ? kMissingInQueuePercent : kMostMissingPercent);
-    if (streams.count == 0 || (streams.lost_percent <= kMostLostPercent && !is_full)) {
+    // Wide ways lose packets, too, but nothing waits there.
+    const int64_t queued_ms = streams.queued_ms.value_or(0);
+    const bool many_missing = streams.missing_percent > kMissingInQueuePercent;
+    const bool is_sure =
+        queued_ms > kShortQueueMs && (many_missing || streams.lost_percent > kMostLostPercent);
+    // Where it has been full from the beginning, a queue looks like a long way. Small streams let
+    // it drain; if none is seen afterwards, there was none.
+    const bool again = tried_ms_ != kNever && now_ms - tried_ms_ < kFirstRestMs;
+    const bool is_likely =
+        !again && many_missing &&
+        (streams.missing_percent > kMostMissingPercent || streams.received_kbps < kLeastKbps);
+    if (streams.count == 0 || !(is_sure || is_likely)) {
       lossy_since_ms_ = kNever;
       return;
     }
     if (lossy_since_ms_ == kNever) lossy_since_ms_ = now_ms;
-    if (now_ms - lossy_since_ms_ < kLastsMs && !is_full) return;
+    const bool is_full = many_missing && queued_ms > kQueueMs;
+    if (now_ms - lossy_since_ms_ < (is_sure ? kLastsMs : kLikelyLastsMs) && !is_full) return;
     // Each failed attempt costs some seconds of voice.
-    const bool again = tried_ms_ != kNever && now_ms - tried_ms_ < kFirstRestMs;
-    rest_ms_ = again ? std::min(2 * rest_ms_, kLongestRestMs) : kFirstRestMs;
+    const int64_t first_rest_ms = is_sure ? kFirstRestMs : kLikelyRestMs;
+    rest_ms_ = again ? std::clamp(2 * rest_ms_, first_rest_ms, kLongestRestMs) : first_rest_ms;
     is_narrow_ = true;
     until_ms_ = now_ms + rest_ms_;
     BeginSmallStreams(streams, now_ms);
@@ -64,8 +75,12 @@ class NarrowWay {
   static constexpr int32_t kMostLostPercent = 12;
   static constexpr int32_t kMostMissingPercent = 55;
   static constexpr int32_t kMissingInQueuePercent = 20;
+  static constexpr int64_t kShortQueueMs = 60;
   static constexpr int64_t kQueueMs = 150;
   static constexpr int64_t kLastsMs = 1000;
+  static constexpr int32_t kLeastKbps = 80;  // of pictures that come over a way that isn't tiny
+  static constexpr int64_t kLikelyLastsMs = 2000;
+  static constexpr int64_t kLikelyRestMs = 10000;
   static constexpr int64_t kFirstRestMs = 60000;
   static constexpr int64_t kLongestRestMs = 480000;
 
@@ -75,6 +90,7 @@ class NarrowWay {
   static constexpr int32_t kMissingVoiceKbps = 16;  // of each user, while the way is full
   static constexpr int64_t kQueueLastsMs = 1500;
   static constexpr int32_t kNewLossPercent = 4;
+  static constexpr int32_t kStillLostPercent = 20;
   static constexpr int32_t kLittleLoss = 5;  // percent
   static constexpr int64_t kStepWorksMs = 2500;
   static constexpr int64_t kFirstCalmMs = 10000;
@@ -91,9 +107,9 @@ class NarrowWay {
     lost_percent_ = streams.lost_percent;
   }
 
-  void WatchSmallStreams(const Streams& streams, bool waits, int64_t now_ms) {
+  void WatchSmallStreams(const Streams& streams, int64_t now_ms) {
+    const bool waits = streams.queued_ms.value_or(0) > kQueueMs;
     if (streams.queued_ms && !waits) drained_ms_ = now_ms;
-    // Where it has been full from the beginning, a queue looks like a long way.
     bool loses = false;
     if (streams.count > 0) {
       // The figure sinks slowly once nothing is lost.

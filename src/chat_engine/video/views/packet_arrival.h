@@ -6,7 +6,6 @@
 #include <array>
 #include <cstdint>
 #include <cstdlib>
-#include <iterator>
 #include <limits>
 #include <optional>
 #include <utility>
@@ -18,26 +17,18 @@ namespace OrvanRTC {
 // Without a lock of its own.
 class PacketArrival {
  public:
+  // queued_ms: how long the first picture waits on the way, as far as others have shown it.
+  explicit PacketArrival(int64_t queued_ms = 0) : first_queued_ms_(queued_ms) {}
+
   struct Packet {
-    uint32_t picture = 0;  // its number
-    int32_t index = 0, count = 0;
-    uint32_t timestamp = 0;  // 90 kHz, when the picture was taken
+    int32_t stream = 0;
+    uint16_t sequence_number = 0;  // in the stream
+    int32_t index = 0;             // in its picture
+    uint32_t timestamp = 0;        // 90 kHz, when the picture was taken
   };
   void OnPacket(const Packet& packet, int64_t now_ms) {
-    Picture& picture = pictures_[packet.picture % pictures_.size()];
-    if (picture.number != packet.picture || newest_ == kNone) {
-      // Those in between may be lost as a whole.
-      const int64_t after = packet.picture - newest_;
-      const int64_t skipped = after > 0 && after < std::ssize(pictures_) ? after - 1 : 0;
-      for (int64_t i = skipped; i >= 0; --i) {
-        const auto number = static_cast<uint32_t>(packet.picture - i);
-        Picture& begun = pictures_[number % pictures_.size()];
-        Count(&begun);
-        begun = {number, packet.count, 0, now_ms};
-      }
-      newest_ = packet.picture;
-    }
-    ++picture.arrived;
+    last_packet_ms_ = now_ms;
+    NotePacket(packet, now_ms);
     // The others may have left later.
     if (packet.index > 0) return;
     const uint32_t took = static_cast<uint32_t>(now_ms * kTicksPerMs) - packet.timestamp;
@@ -45,7 +36,8 @@ class PacketArrival {
     if (since_ms_ < 0 || std::abs(took_ms) > kOtherClockMs) {
       first_took_ = took;
       since_ms_ = now_ms;
-      base_ms_ = base_before_ms_ = kNone;
+      base_ms_ = -std::exchange(first_queued_ms_, 0);
+      base_before_ms_ = kNone;
       least_ms_.reset();
       took_ms = 0;
     }
@@ -63,10 +55,12 @@ class PacketArrival {
     // Of the last twenty or more packets, also of those that parity replaces; at first 0.
     int32_t missing_percent = 0;
   };
+  // Whose camera is off tells nothing of the way.
+  bool IsSilent(int64_t now_ms) const { return now_ms - last_packet_ms_ > kSilentMs; }
   // Since the last time.
   Figures Take(int64_t now_ms) {
-    for (Picture& picture : pictures_) {
-      if (now_ms - picture.since_ms > kLatestMs) Count(&picture);
+    for (Expected& expected : expected_packets_) {
+      if (now_ms - expected.since_ms > kLatestMs) Count(&expected);
     }
     Figures figures;
     if (least_ms_) figures.queued_ms = *least_ms_ - std::min(base_ms_, base_before_ms_);
@@ -80,30 +74,56 @@ class PacketArrival {
   }
 
  private:
-  struct Picture {
-    uint32_t number = 0;
-    int32_t packets = 0, arrived = 0;  // none: it is counted
-    int64_t since_ms = 0;
+  struct Expected {
+    int64_t since_ms = 0;  // when it or a later one came
+    bool is_open = false;  // not counted yet
+    bool has_come = false;
   };
-  void Count(Picture* picture) {
-    expected_ += picture->packets;
-    arrived_ += std::min(picture->arrived, picture->packets);
-    picture->packets = 0;
+  // Picture numbers don't tell what was lost: some pictures are never sent.
+  void NotePacket(const Packet& packet, int64_t now_ms) {
+    const auto size = static_cast<int32_t>(expected_packets_.size());
+    int32_t ahead = SequenceNumberDifference(packet.sequence_number, newest_);
+    // Each stream has numbers of its own; their times are of one clock.
+    if (stream_ != packet.stream || std::abs(ahead) >= size) {
+      stream_ = packet.stream;
+      expected_packets_ = {};
+      expected_ = arrived_ = missing_percent_ = 0;
+      ahead = 1;
+    }
+    for (; ahead > 0; --ahead) {
+      Expected& expected = At(packet.sequence_number - ahead + 1);
+      Count(&expected);
+      expected = {now_ms, true, false};
+      newest_ = packet.sequence_number;
+    }
+    At(packet.sequence_number).has_come = true;
+  }
+  Expected& At(int32_t sequence_number) {
+    return expected_packets_[static_cast<size_t>(sequence_number) % expected_packets_.size()];
+  }
+  void Count(Expected* expected) {
+    if (!std::exchange(expected->is_open, false)) return;
+    ++expected_;
+    arrived_ += expected->has_come;
   }
 
-  static constexpr int64_t kLatestMs = 400;  // behind the first packet of its picture
+  static constexpr int64_t kSilentMs = 2000;
+  static constexpr int64_t kLatestMs = 400;  // behind a later one
   static constexpr int32_t kEnoughPackets = 20;
   static constexpr int32_t kTicksPerMs = 90;
   static constexpr int64_t kBaseMs = 30000;        // clocks drift, and a way may become longer
   static constexpr int64_t kOtherClockMs = 60000;  // the sender has started anew
   static constexpr int64_t kNone = std::numeric_limits<int64_t>::max();
 
-  std::array<Picture, 32> pictures_;
-  int64_t newest_ = kNone;              // its number
-  int32_t expected_ = 0, arrived_ = 0;  // packets
+  int64_t last_packet_ms_ = 0;
+  int32_t stream_ = -1;
+  std::array<Expected, 256> expected_packets_;  // by sequence number
+  uint16_t newest_ = 0;                         // sequence number
+  int32_t expected_ = 0, arrived_ = 0;          // packets
   int32_t missing_percent_ = 0;
 
   // How long pictures took; only differences count.
+  int64_t first_queued_ms_;
   uint32_t first_took_ = 0;
   std::optional<int64_t> least_ms_;
   int64_t base_ms_ = kNone, base_before_ms_ = kNone;  // the least of 30 to 60 s

@@ -1,9 +1,7 @@
 // Which of a remote sender's two streams is asked for, and what the drawn streams report.
 #include <algorithm>
-#include <iterator>
 #include <optional>
 #include <span>
-#include <utility>
 #include <vector>
 
 #include "chat_engine/video/engine/video_engine_impl.h"
@@ -13,10 +11,9 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr size_t kAlwaysChoosesBelow = 4;  // users who send video
-constexpr int32_t kSmallView = 280;        // pixels of its shorter side
-constexpr int64_t kWayCheckMs = 500;
-constexpr size_t kTimestampOffset = 4;  // in an own packet
+constexpr size_t kAlwaysChoosesBelow = 4;    // users who send video
+constexpr int32_t kSmallView = 280;          // pixels of its shorter side
+constexpr size_t kSequenceNumberOffset = 2;  // in an own packet; the timestamp follows
 
 }  // namespace
 
@@ -41,11 +38,13 @@ void VideoEngineImpl::switchStream(uint32_t uid, int32_t stream) {
   });
 }
 
+bool VideoEngineImpl::IsGroup() const { return participants_.ListPresentParticipants().size() > 1; }
+
 void VideoEngineImpl::chooseStreams() {
   const std::vector<uint32_t> uids = participants_.ListActiveParticipants();
   if (!CustomCodecModeFlag || uids.empty()) return;
   if (!auto_stream_choice_ && uids.size() >= kAlwaysChoosesBelow) return;
-  if (way_is_narrow_) {
+  if (way_is_narrow_ && IsGroup()) {
     for (const uint32_t uid : uids) switchStream(uid, 1);
     return;
   }
@@ -67,59 +66,45 @@ void VideoEngineImpl::chooseStreams() {
   }
 }
 
-// With every packet of a picture: the way is looked at twice a second.
+// With every packet of a picture.
 void VideoEngineImpl::WatchWay(uint32_t uid, const VideoPacketInfo& packet, int64_t now_ms) {
-  NarrowWay::Streams streams;
+  BigEndianReader header(std::span(packet.data, packet.length).subspan(kSequenceNumberOffset));
+  const uint16_t sequence_number = header.Read16();
   {
     std::lock_guard guard(way_lock_);
-    arrivals_[uid].OnPacket(
-        {packet.frame_number, packet.packet_index, packet.packet_count,
-         BigEndianReader(std::span(packet.data, packet.length).subspan(kTimestampOffset)).Read32()},
-        now_ms);
-    way_bytes_ += packet.length;
-    const int64_t passed_ms = now_ms - last_way_check_ms_;
-    if (passed_ms < kWayCheckMs) return;
-    last_way_check_ms_ = now_ms;
-    streams.received_kbps = static_cast<int32_t>(8 * std::exchange(way_bytes_, 0) / passed_ms);
+    if (!way_.OnPacket(uid, {packet.stream, sequence_number, packet.packet_index, header.Read32()},
+                       packet.length, now_ms)) {
+      return;
+    }
   }
-  const int32_t watched_stream = way_is_narrow_ ? 1 : 0;
-  const std::vector<uint32_t> uids = participants_.ListActiveParticipants();
-  std::vector<uint32_t> senders;
-  // A single other user's pictures follow this way.
-  if (participants_.ListPresentParticipants().size() > 1) {
-    std::ranges::copy_if(uids, std::back_inserter(senders), [&](uint32_t sender) {
-      return participants_.GetStreamType(sender) == watched_stream;
-    });
-  }
-  streams.count = static_cast<int32_t>(senders.size());
-  streams.senders = std::max(static_cast<int32_t>(uids.size()), 1);
-  streams.lost_percent = streams.missing_percent = senders.empty() ? 0 : 100;
-  for (const uint32_t sender : senders) {
-    streams.lost_percent = std::min(streams.lost_percent, unpacker_->GetUserLossPercent(sender));
+  const bool is_group = IsGroup();
+  std::vector<IncomingWay::Sender> senders;
+  for (const uint32_t sender : participants_.ListActiveParticipants()) {
+    senders.push_back(
+        {sender, participants_.GetStreamType(sender), unpacker_->GetUserLossPercent(sender)});
   }
   std::optional<int32_t> frame_rate;
   bool changed = false;
   {
     std::lock_guard guard(way_lock_);
-    std::erase_if(arrivals_, [&](const auto& entry) {
-      return std::ranges::find(uids, entry.first) == uids.end();
-    });
-    for (const uint32_t sender : senders) {
-      const PacketArrival::Figures figures = arrivals_[sender].Take(now_ms);
-      streams.missing_percent = std::min(streams.missing_percent, figures.missing_percent);
-      if (!figures.queued_ms) continue;
-      streams.queued_ms =
-          std::min(streams.queued_ms.value_or(*figures.queued_ms), *figures.queued_ms);
-    }
-    way_.Update(streams, now_ms);
+    way_.Judge(senders, now_ms);
+    if (!is_group) way_.EndGroup();
     changed = way_is_narrow_.exchange(way_.IsNarrow()) != way_.IsNarrow();
     frame_rate = way_.FrameRate();
   }
   if (changed) {
     chooseStreams();
   } else if (frame_rate) {
-    for (const uint32_t sender : senders) unpacker_->AskForFrameRate(sender, *frame_rate);
+    for (const IncomingWay::Sender& sender : senders) {
+      if (sender.stream == 1) unpacker_->AskForFrameRate(sender.uid, *frame_rate);
+    }
   }
+}
+
+void VideoEngineImpl::ForgetWay() {
+  std::lock_guard guard(way_lock_);
+  way_ = {};
+  way_is_narrow_ = false;
 }
 
 void VideoEngineImpl::OnFirstFrameRendered(uint32_t stream_id, int32_t width, int32_t height) {

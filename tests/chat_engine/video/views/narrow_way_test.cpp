@@ -3,8 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <deque>
+#include <random>
 #include <string>
+#include <utility>
+#include <vector>
 
+#include "chat_engine/video/views/incoming_way.h"
 #include "chat_engine/video/views/packet_arrival.h"
 
 namespace OrvanRTC {
@@ -39,7 +44,7 @@ TEST(NarrowWay, TakesSmallStreamsForAWhile) {
       way.Update({.count = loss == 'o' ? 0 : 2,
                   .lost_percent = loss == 'x' ? 30 : 10,
                   .missing_percent = loss == 'X' ? 60 : 20,
-                  .queued_ms = 0,
+                  .queued_ms = loss == 'X' ? 200 : 100,
                   .senders = 2,
                   .received_kbps = 200},
                  static_cast<int64_t>(1000 * i));
@@ -83,6 +88,126 @@ TEST(NarrowWay, AsksForAsManyPicturesAsFitBesideTheVoice) {
   }
 }
 
+// Others send pictures and talk over one way with a queue of 300 ms; the small streams are taken
+// while it seems narrow.
+class Group {
+ public:
+  struct Way {
+    int kbps = 10000;
+    int lost_percent = 0;
+    int delay_ms = 20;
+    int burst_ms = 1;      // packets are read in bursts, as on a busy machine
+    int others_kbps = 45;  // voice, and whatever else comes this way
+    int senders = 2;       // of three; the cameras of the others are off
+    size_t packet_bytes = 900;
+    bool small = false;  // all windows are small, and so are the streams
+  };
+
+  void Pass(int seconds, const Way& way) {
+    for (const int end = now_ms_ + 1000 * seconds; now_ms_ < end; ++now_ms_) Step(way);
+  }
+  bool IsNarrow() const { return incoming_.IsNarrow(); }
+  int narrow_ms() const { return narrow_ms_; }
+
+ private:
+  struct OnWay {
+    uint32_t uid;
+    PacketArrival::Packet packet;
+    size_t bytes;
+    int64_t arrives_ms;
+  };
+
+  bool Pass(double bytes, const Way& way) {
+    if (queued_ms_ > 300) return false;
+    queued_ms_ += 8 * bytes / way.kbps;
+    return random_() % 100 >= static_cast<unsigned>(way.lost_percent);
+  }
+  void Step(const Way& way) {
+    const int32_t stream = way.small || incoming_.IsNarrow() ? 1 : 0;
+    constexpr int kPictureMs = 66;
+    queued_ms_ = std::max(queued_ms_ - 1, 0.0);
+    if (now_ms_ % 20 == 0) Pass(way.others_kbps * 20 / 8.0, way);
+    for (int i = 0; i < way.senders; ++i) {
+      if ((now_ms_ + 20 * i) % kPictureMs != 0) continue;
+      const int count = stream ? 1 : 5;
+      for (int index = 0; index < count; ++index) {
+        const size_t bytes = stream ? 350 : way.packet_bytes;
+        ++sent_;
+        const uint16_t number = numbers_[i][stream]++;
+        if (!Pass(static_cast<double>(bytes), way)) {
+          ++lost_;
+          continue;
+        }
+        const int64_t arrives_ms = now_ms_ + way.delay_ms + static_cast<int64_t>(queued_ms_);
+        on_way_.push_back({static_cast<uint32_t>(i + 1),
+                           {stream, number, index, static_cast<uint32_t>(90 * now_ms_)},
+                           bytes,
+                           arrives_ms});
+      }
+    }
+    for (; !on_way_.empty() && on_way_.front().arrives_ms <= now_ms_ && now_ms_ % way.burst_ms == 0;
+         on_way_.pop_front()) {
+      const OnWay& due = on_way_.front();
+      if (incoming_.OnPacket(due.uid, due.packet, due.bytes, now_ms_)) Judge(stream);
+    }
+    narrow_ms_ += incoming_.IsNarrow();
+  }
+  void Judge(int32_t stream) {
+    std::vector<IncomingWay::Sender> all;
+    lost_percent_ = (lost_percent_ + 100 * lost_ / std::max(sent_, 1)) / 2;
+    sent_ = lost_ = 0;
+    for (const uint32_t uid : {1, 2, 3}) all.push_back({uid, stream, uid == 3 ? 0 : lost_percent_});
+    incoming_.Judge(all, now_ms_);
+  }
+
+  std::minstd_rand random_;
+  std::deque<OnWay> on_way_;
+  int now_ms_ = 1000, narrow_ms_ = 0;
+  double queued_ms_ = 0;
+  uint16_t numbers_[3][2] = {{0, 100}, {0, 100}, {0, 100}};  // each stream has its own
+  int sent_ = 0, lost_ = 0, lost_percent_ = 0;
+  IncomingWay incoming_;
+};
+
+TEST(IncomingWay, IsNarrowOnlyWhereAQueueTellsSo) {
+  constexpr Group::Way kFree, kNarrow = {.kbps = 300};
+  const struct {
+    const char* name;
+    std::vector<std::pair<int, Group::Way>> parts;  // seconds
+    int least, most;                                // seconds that it seems narrow
+  } cases[] = {
+      {"free", {{60, kFree}}, 0, 0},
+      {"much is lost", {{60, {.lost_percent = 30}}}, 0, 0},
+      {"much is lost where little is sent",
+       {{60, {.lost_percent = 40, .packet_bytes = 50}}},
+       0,
+       11},
+      {"a burst of loss", {{10, kFree}, {3, {.lost_percent = 40}}, {20, kFree}}, 0, 0},
+      {"an outage", {{10, kFree}, {2, {.lost_percent = 100}}, {20, kFree}}, 0, 0},
+      {"a long way that loses", {{60, {.lost_percent = 15, .delay_ms = 600}}}, 0, 0},
+      {"it becomes longer", {{10, kFree}, {60, {.delay_ms = 300}}}, 0, 0},
+      {"a busy machine, and losses", {{60, {.lost_percent = 15, .burst_ms = 200}}}, 0, 0},
+      {"windows become large one after the other",
+       {{10, {.senders = 1}}, {1, {.senders = 1, .small = true}}, {9, {.senders = 1}}},
+       0,
+       0},
+      {"narrow", {{40, kNarrow}}, 37, 39},
+      {"narrow later", {{10, kFree}, {30, kNarrow}}, 27, 29},
+      {"narrow after a camera went off", {{10, {.senders = 3}}, {30, kNarrow}}, 25, 29},
+      {"full before the first picture",
+       {{1, {.kbps = 300, .others_kbps = 400, .senders = 0}}, {20, kNarrow}},
+       14,
+       19},
+      {"one joins", {{10, {.kbps = 560, .senders = 1}}, {20, {.kbps = 560}}}, 16, 19},
+  };
+  for (const auto& one : cases) {
+    Group group;
+    for (const auto& [seconds, way] : one.parts) group.Pass(seconds, way);
+    EXPECT_GE(group.narrow_ms(), 1000 * one.least) << one.name;
+    EXPECT_LE(group.narrow_ms(), 1000 * one.most) << one.name;
+  }
+}
+
 // Pictures of four packets, 50 ms apart.
 TEST(PacketArrival, TellsAFullWayFromJitterAndSingleLosses) {
   const struct {
@@ -90,11 +215,10 @@ TEST(PacketArrival, TellsAFullWayFromJitterAndSingleLosses) {
     int lost_of_four, jitter_ms, queue_ms;  // the queue from the third second on
     int every;                              // other pictures are lost as a whole
     int missing;
-  } cases[] = {{"calm", 0, 0, 0, 1, 0},
-               {"jitter", 0, 300, 0, 1, 0},
-               {"a queue", 0, 100, 250, 1, 0},
-               {"full", 3, 0, 250, 1, 75},
-               {"full, by pictures", 0, 0, 250, 5, 80}};
+    int ahead = 0;  // the numbers of another stream, from the third second on
+  } cases[] = {{"calm", 0, 0, 0, 1, 0},     {"another stream", 0, 0, 0, 1, 0, 50},
+               {"jitter", 0, 300, 0, 1, 0}, {"a queue", 0, 100, 250, 1, 0},
+               {"full", 3, 0, 250, 1, 75},  {"full, by pictures", 0, 0, 250, 5, 80}};
   for (const auto& one : cases) {
     PacketArrival arrival;
     PacketArrival::Figures figures;
@@ -106,7 +230,9 @@ TEST(PacketArrival, TellsAFullWayFromJitterAndSingleLosses) {
         for (int index = 0; picture % one.every == 0 && index < 4 - one.lost_of_four; ++index) {
           const int late = one.jitter_ms == 0 ? 0 : (picture * 7 + index) * 37 % one.jitter_ms;
           if (50 * picture + late + (picture >= 60 ? one.queue_ms : 0) != now) continue;
-          arrival.OnPacket({static_cast<uint32_t>(picture), index, 4,
+          const int32_t stream = picture >= 60 && one.ahead > 0 ? 1 : 0;
+          const int number = 65500 + 4 * picture + index + stream * one.ahead;
+          arrival.OnPacket({stream, static_cast<uint16_t>(number), index,
                             clock + static_cast<uint32_t>(90 * 50 * picture)},
                            now);
         }

@@ -235,6 +235,33 @@ TEST_F(ViewsTest, SmallViewsTakeTheSmallStream) {
   EXPECT_TRUE(report_sizes().empty());
 }
 
+TEST_F(ViewsTest, ANarrowWayIsForgottenWithItsGroupAndItsCall) {
+  const std::vector<uint32_t> group = {7, 8};
+  LoopedPacket packet = loop_->Record(64, 48, 1).front();
+  uint16_t sequence_number = 0;
+  std::map<uint32_t, int32_t> wanted;
+  const auto becomes = [&](const std::vector<uint32_t>& uids, int32_t stream) {
+    return Happens([&] {
+      sequence_number += 5;  // four are lost
+      packet.data[2] = static_cast<uint8_t>(sequence_number >> 8);
+      packet.data[3] = static_cast<uint8_t>(sequence_number);
+      for (const uint32_t uid : uids) loop_->Receive(uid, packet);
+      for (const auto& [uid, switched] : loop_->TakeStreams()) wanted[uid] = switched;
+      return std::ranges::all_of(
+          uids, [&](uint32_t uid) { return wanted.contains(uid) && wanted[uid] == stream; });
+    });
+  };
+  EXPECT_TRUE(becomes(group, 1));
+  loop_->engine->stopRemoteVideo(8);
+  EXPECT_TRUE(becomes({7}, 0));
+
+  EXPECT_TRUE(becomes(group, 1));
+  loop_->engine->stopRemoteRender();
+  for (const uint32_t uid : group) loop_->Receive(uid, packet);
+  for (const uint32_t uid : group) RenderObserver().OnViewSizeChanged(uid, 640, 360);
+  EXPECT_EQ(loop_->TakeStreams(), (std::map<uint32_t, int32_t>{{7, 0}, {8, 0}}));
+}
+
 TEST_F(ViewsTest, StreamsHaveOneModuleEach) {
   ViERenderManager renderers(0);
   void* const window = reinterpret_cast<void*>(9);

@@ -10,9 +10,11 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <span>
 #include <utility>
 #include <vector>
 
+#include "common/byte_order.h"
 #include "common_video/video_packet.h"
 #include "modules/video_coding/codecs/video_codecs.h"
 #include "modules/video_coding/video_coding_module.h"
@@ -104,8 +106,7 @@ class CallMember : public EncodedImageCallback, public CodecObserver {
     RemoteUser& other = Other(packet.from);
     switch (packet.kind) {
       case CallPacket::Kind::kPicture:
-        Ask(wishes.OnPacket(packet.from, packet.stream, packet.bytes, packet.position,
-                            others.size(),
+        Ask(wishes.OnPacket(packet.from, packet.bytes, packet.position, others.size(),
                             [this](uint32_t uid) { return others.at(uid)->packets.get(); }));
         for (const auto& [uid, frame_rate] : wishes.TakeFrameRates()) {
           others.at(uid)->manager->SendMessage(
@@ -198,6 +199,7 @@ class CallMember : public EncodedImageCallback, public CodecObserver {
       Bytes& bytes = packets[static_cast<size_t>(i)];
       bytes[1] = (bytes[1] & 0x80) | (type_ == kVideoCodecVP8 ? 36 : 40);
       sent_bytes[now_ms / 1000] += bytes.size();
+      const uint16_t sequence_number = BigEndianReader(std::span(bytes).subspan(2)).Read16();
       const int32_t pace = image.packets.PaceOf(i);
       double& free_ms = free_ms_[stream];  // as PicturePacer counts
       const auto bits = static_cast<double>(8 * (bytes.size() + kUdpHeaders));
@@ -207,7 +209,7 @@ class CallMember : public EncodedImageCallback, public CodecObserver {
                            .stream = stream,
                            .single_stream = !has_two_streams_,
                            .key_picture = key_picture,
-                           .position = {static_cast<uint32_t>(number), i, count, image.timestamp}};
+                           .position = {stream, sequence_number, i, image.timestamp}};
       if (free_ms <= leaves_ms) {
         Send(std::move(packet));
       } else {

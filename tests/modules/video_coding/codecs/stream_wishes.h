@@ -12,8 +12,7 @@
 #include <utility>
 #include <vector>
 
-#include "chat_engine/video/views/narrow_way.h"
-#include "chat_engine/video/views/packet_arrival.h"
+#include "chat_engine/video/views/incoming_way.h"
 #include "modules/vbfec/decoder/fec_decoder.h"
 #include "system_wrappers/tick_time.h"
 
@@ -48,48 +47,33 @@ class StreamWishes {
     return std::exchange(users_[uid].is_shown, true) ? Wishes() : Choose();
   }
   // The engine keeps what it knows of a user; only his pictures have ended.
-  void Remove(uint32_t uid) { users_[uid].sends = false; }
+  void Remove(uint32_t uid) {
+    users_[uid].sends = false;
+    if (Senders().empty()) way_ = {};
+  }
 
-  // With every packet of a picture: the way is looked at twice a second. present: how many others
-  // there are, also those without a camera.
-  Wishes OnPacket(uint32_t uid, int32_t stream, std::span<const uint8_t> bytes,
-                  const PacketArrival::Packet& packet, size_t present,
-                  const std::function<const FecDecoder*(uint32_t)>& decoder) {
+  // With every packet of a picture. present: how many others there are, also those without a
+  // camera.
+  Wishes OnPacket(uint32_t uid, std::span<const uint8_t> bytes, const PacketArrival::Packet& packet,
+                  size_t present, const std::function<const FecDecoder*(uint32_t)>& decoder) {
     const int64_t now_ms = TickTime::NowMs();
     User& sender = users_[uid];
     sender.sends = true;
-    sender.stream = stream;
-    arrivals_[uid].OnPacket(packet, now_ms);
-    bytes_ += bytes.size();
-    const int64_t passed_ms = now_ms - checked_ms_;
-    if (passed_ms < 500) return {};
-    checked_ms_ = now_ms;
-    const std::vector<uint32_t> uids = Senders();
-    std::erase_if(arrivals_, [&](const auto& entry) { return !users_[entry.first].sends; });
-
-    NarrowWay::Streams streams;
-    streams.received_kbps = static_cast<int32_t>(8 * std::exchange(bytes_, 0) / passed_ms);
-    std::vector<uint32_t> watched;
-    for (const uint32_t other : uids) {
-      if (present > 1 && users_[other].stream == way_.IsNarrow()) watched.push_back(other);
-    }
-    streams.count = static_cast<int32_t>(watched.size());
-    streams.senders = static_cast<int32_t>(uids.size());
-    streams.lost_percent = streams.missing_percent = watched.empty() ? 0 : 100;
-    for (const uint32_t other : watched) {
-      const auto lost_percent = static_cast<int32_t>(100 * decoder(other)->UnrepairedLoss());
-      streams.lost_percent = std::min(streams.lost_percent, lost_percent);
-      const PacketArrival::Figures figures = arrivals_[other].Take(now_ms);
-      streams.missing_percent = std::min(streams.missing_percent, figures.missing_percent);
-      if (!figures.queued_ms) continue;
-      streams.queued_ms =
-          std::min(streams.queued_ms.value_or(*figures.queued_ms), *figures.queued_ms);
+    sender.stream = packet.stream;
+    if (!way_.OnPacket(uid, packet, bytes.size(), now_ms)) return {};
+    std::vector<IncomingWay::Sender> senders;
+    for (const uint32_t other : Senders()) {
+      senders.push_back({other, users_[other].stream,
+                         static_cast<int32_t>(100 * decoder(other)->UnrepairedLoss())});
     }
     const bool was_narrow = way_.IsNarrow();
-    way_.Update(streams, now_ms);
+    way_.Judge(senders, now_ms);
+    if (present < 2) way_.EndGroup();
     if (way_.IsNarrow() != was_narrow) return Choose();
     if (const std::optional<int32_t> frame_rate = way_.FrameRate()) {
-      for (const uint32_t other : watched) frame_rates_.emplace_back(other, *frame_rate);
+      for (const IncomingWay::Sender& other : senders) {
+        if (other.stream == 1) frame_rates_.emplace_back(other.uid, *frame_rate);
+      }
     }
     return {};
   }
@@ -130,11 +114,8 @@ class StreamWishes {
   }
 
   std::map<uint32_t, User> users_;
-  std::map<uint32_t, PacketArrival> arrivals_;
-  NarrowWay way_;
+  IncomingWay way_;
   bool chooses_ = true;
-  size_t bytes_ = 0;
-  int64_t checked_ms_ = 0;
   Wishes frame_rates_;
 };
 

@@ -1,0 +1,86 @@
+// The way to this end, as the pictures of all others show it.
+#ifndef CHAT_ENGINE_VIDEO_VIEWS_INCOMING_WAY_H_
+#define CHAT_ENGINE_VIDEO_VIEWS_INCOMING_WAY_H_
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <span>
+#include <utility>
+
+#include "chat_engine/video/views/narrow_way.h"
+#include "chat_engine/video/views/packet_arrival.h"
+
+namespace OrvanRTC {
+
+// Without a lock of its own. Times are in ms.
+class IncomingWay {
+ public:
+  struct Sender {
+    uint32_t uid = 0;
+    int32_t stream = 0;        // 1: the small one
+    int32_t lost_percent = 0;  // for good
+  };
+
+  // Answers whether it is time for Judge, twice a second.
+  bool OnPacket(uint32_t uid, const PacketArrival::Packet& packet, size_t bytes, int64_t now_ms) {
+    // Who comes while the way is full has waited, too.
+    arrivals_.try_emplace(uid, queued_ms_).first->second.OnPacket(packet, now_ms);
+    bytes_ += static_cast<int64_t>(bytes);
+    const int64_t passed_ms = now_ms - judged_ms_;
+    if (passed_ms < kIntervalMs) return false;
+    judged_ms_ = now_ms;
+    received_kbps_ = static_cast<int32_t>(8 * std::exchange(bytes_, 0) / passed_ms);
+    return true;
+  }
+
+  // All who send pictures.
+  void Judge(std::span<const Sender> senders, int64_t now_ms) {
+    std::erase_if(arrivals_, [&](const auto& entry) {
+      return std::ranges::find(senders, entry.first, &Sender::uid) == senders.end();
+    });
+    NarrowWay::Streams streams;
+    streams.senders = 0;
+    streams.received_kbps = received_kbps_;
+    streams.lost_percent = streams.missing_percent = 100;
+    for (const Sender& sender : senders) {
+      const auto arrival = arrivals_.find(sender.uid);
+      if (arrival == arrivals_.end() || arrival->second.IsSilent(now_ms)) continue;
+      const PacketArrival::Figures figures = arrival->second.Take(now_ms);
+      ++streams.senders;
+      if (figures.queued_ms) {
+        streams.queued_ms =
+            std::min(streams.queued_ms.value_or(*figures.queued_ms), *figures.queued_ms);
+      }
+      if ((sender.stream == 1) != way_.IsNarrow()) continue;
+      ++streams.count;
+      streams.lost_percent = std::min(streams.lost_percent, sender.lost_percent);
+      streams.missing_percent = std::min(streams.missing_percent, figures.missing_percent);
+    }
+    streams.senders = std::max(streams.senders, 1);
+    queued_ms_ = streams.queued_ms.value_or(queued_ms_);
+    way_.Update(streams, now_ms);
+  }
+
+  // The group is over. A single other user's pictures follow the way.
+  void EndGroup() { way_ = {}; }
+
+  bool IsNarrow() const { return way_.IsNarrow(); }
+  std::optional<int32_t> FrameRate() const { return way_.FrameRate(); }
+
+ private:
+  static constexpr int64_t kIntervalMs = 500;
+
+  std::map<uint32_t, PacketArrival> arrivals_;  // by sender
+  int64_t queued_ms_ = 0;                       // how long everything waits just now
+  int64_t judged_ms_ = 0;
+  int64_t bytes_ = 0;          // since then
+  int32_t received_kbps_ = 0;  // before
+  NarrowWay way_;
+};
+
+}  // namespace OrvanRTC
+
+#endif  // CHAT_ENGINE_VIDEO_VIEWS_INCOMING_WAY_H_
