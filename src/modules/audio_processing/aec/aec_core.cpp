@@ -379,6 +379,8 @@ int RtcAec_LookAtDelayMetrics(const AecCore* core, int* median, int* std, float*
   return Tell(s.delay_log.Look(kEchoBlock / (8 * s.mult)), median, std, fraction_poor);
 }
 
+bool RtcAec_MissesEcho(const AecCore* core) { return core->state.search.MissesEcho(); }
+
 bool RtcAec_TakeMovedEcho(AecCore* core, int* delay_ms) {
   if (!core->state.search.Take(delay_ms)) return false;
   Rtc_InitDelayEstimator(core->delay_estimator.get());

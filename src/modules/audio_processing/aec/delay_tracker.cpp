@@ -121,7 +121,8 @@ bool DelayTracker::CheckEstimate(AecCore* core, int device_delay_ms, int return_
   if (corrects_early_ && !first_check_done_) {
     int quality = 0;
     RtcAec_GetDelayEstimate(core, estimate_ms, &quality);
-    is_wanted = *estimate_ms > 20 && *estimate_ms < 400 && quality > kGoodQuality;
+    is_wanted = *estimate_ms > 20 && *estimate_ms < 400 && quality > kGoodQuality &&
+                RtcAec_MissesEcho(core);
     first_check_done_ = is_wanted;
   }
   if (check_blocks_ < kCheckBlocks) {

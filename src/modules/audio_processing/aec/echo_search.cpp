@@ -16,6 +16,8 @@ constexpr int kMaxReachedMs = 23;  // beyond, the end of the echo is out of reac
 
 EchoSearch::EchoSearch(int rate_hz) : blocks_per_second_(rate_hz / kEchoBlock) {}
 
+bool EchoSearch::RemovesEcho() const { return filtered_power_ < kRemovedEcho * near_power_; }
+
 bool EchoSearch::Add(const float* near, const float* filtered) {
   float near_power = 0, filtered_power = 0;
   for (int i = 0; i < kEchoBlock; ++i) {
@@ -25,7 +27,7 @@ bool EchoSearch::Add(const float* near, const float* filtered) {
   near_power_ = 0.98f * near_power_ + 0.02f * near_power + kSpectrumFloor;
   filtered_power_ = 0.98f * filtered_power_ + 0.02f * filtered_power + kSpectrumFloor;
 
-  if (filtered_power_ < kRemovedEcho * near_power_) {
+  if (RemovesEcho()) {
     if (blocks_with_echo_ < blocks_per_second_) ++blocks_with_echo_;
     blocks_without_echo_ = 0;
     is_searching_ = has_found_ = false;
@@ -34,20 +36,19 @@ bool EchoSearch::Add(const float* near, const float* filtered) {
   // An echo that was never held cannot be lost: there may be none.
   if (is_searching_ || blocks_with_echo_ < blocks_per_second_) return false;
   is_searching_ = ++blocks_without_echo_ > blocks_per_second_;
-  steady_blocks_ = 0;
+  if (is_searching_) steady_blocks_ = 0;
   return is_searching_;
 }
 
 void EchoSearch::FollowEstimate(int delay_ms, int quality) {
-  if (!is_searching_) return;
   if (std::abs(delay_ms - delay_ms_) <= kSteadyMs) {
     ++steady_blocks_;
   } else {
     delay_ms_ = delay_ms;
     steady_blocks_ = 0;
   }
-  has_found_ = 4 * steady_blocks_ > 3 * blocks_per_second_ && quality > kGoodQuality &&
-               (delay_ms_ < 0 || delay_ms_ > kMaxReachedMs);
+  has_found_ = is_searching_ && 4 * steady_blocks_ > 3 * blocks_per_second_ &&
+               quality > kGoodQuality && (delay_ms_ < 0 || delay_ms_ > kMaxReachedMs);
 }
 
 bool EchoSearch::Take(int* delay_ms) {

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <memory>
+#include <numbers>
 
 #include "echo_room.h"
 #include "modules/audio_processing/aec/echo_metrics.h"
@@ -178,7 +180,9 @@ TEST(EchoToneTest, ADeepToneDoesNotComeBack) {
     call.room.delay_ms = 70;
     call.room.far_talks = true;
     call.Run(6);
-    call.room.far_hums_hz = hz;
+    call.room.far_sound = [hz](size_t sample) {
+      return 8000 * std::sin(2 * std::numbers::pi * hz * static_cast<double>(sample) / 16000);
+    };
     for (int piece = 0; piece < 5; ++piece) {
       const Heard heard = call.Run(0.2);
       EXPECT_LT(heard.out_db, heard.in_db - 35) << piece;
@@ -196,14 +200,24 @@ TEST(EchoMetricsTest, KnowsAValueThatDoesNotRise) {
   EXPECT_EQ(falling.upper_mean, 9);
 }
 
+// An engine, say: each 37 ms are much like those before.
+std::function<double(size_t)> RepeatingSound() {
+  return [random = std::mt19937(1), period = std::vector<double>(592)](size_t sample) mutable {
+    double& value = period[sample % period.size()];
+    value = 0.9 * value + static_cast<double>(random() % 4096) - 2048;
+    return value;
+  };
+}
+
 TEST(EchoDelayTest, CorrectsWhatTheDeviceStates) {
   const struct {
     int stated_ms, true_ms, delay_mode;
     double seconds;
     bool is_corrected;
+    bool far_repeats = false;
   } kCases[] = {
       {40, 200, 1, 15, true}, {40, 200, 2, 4, true},  {40, 200, 0, 15, false},
-      {60, 70, 1, 15, false}, {130, 60, 1, 30, true},
+      {60, 70, 1, 15, false}, {130, 60, 1, 30, true}, {60, 70, 2, 4, false, true},
   };
   for (const auto& c : kCases) {
     SCOPED_TRACE(testing::Message()
@@ -213,11 +227,13 @@ TEST(EchoDelayTest, CorrectsWhatTheDeviceStates) {
     call.stated_delay_ms = c.stated_ms;
     call.room.delay_ms = c.true_ms;
     call.room.far_talks = true;
+    if (c.far_repeats) call.room.far_sound = RepeatingSound();
     call.Run(c.seconds);
     const Heard heard = call.Run(4);
     const bool is_reached = c.is_corrected || c.true_ms - c.stated_ms < 20;
     if (is_reached) {
-      EXPECT_LT(heard.out_db, heard.in_db - 35);
+      // A sound without pauses makes the canceller add noise of its own.
+      EXPECT_LT(heard.out_db, heard.in_db - (c.far_repeats ? 20 : 35));
     } else {
       EXPECT_GT(heard.out_db, heard.in_db - 15);
     }

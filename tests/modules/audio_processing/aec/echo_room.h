@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
-#include <numbers>
+#include <functional>
 #include <random>
 #include <vector>
 
@@ -27,18 +27,18 @@ class EchoRoom {
   int delay_ms = 60;
   double gain = 0.5;
   bool far_talks = false, near_talks = false;
-  double far_hums_hz = 0;  // instead of talking
-  double noise = 5;        // standard deviation
-  double clock_ppm = 0;    // by which the microphone's clock is slower than the speaker's
+  std::function<double(size_t sample)> far_sound;  // instead of talking
+  double noise = 5;                                // standard deviation
+  double clock_ppm = 0;  // by which the microphone's clock is slower than the speaker's
 
   RoomBlock Next() {
     const int samples = rate_ / 100;
     RoomBlock block{std::vector<int16_t>(samples), std::vector<int16_t>(samples),
                     std::vector<int16_t>(samples)};
     for (int i = 0; i < samples; ++i, ++position_) {
-      const int16_t played = far_hums_hz > 0 ? Hum()
-                             : far_talks     ? far_[position_ % far_.size()]
-                                             : int16_t{0};
+      const int16_t played = far_sound   ? static_cast<int16_t>(far_sound(position_))
+                             : far_talks ? far_[position_ % far_.size()]
+                                         : int16_t{0};
       played_.push_back(played);
       block.played[i] = played;
       // The straight way and a wall.
@@ -61,10 +61,6 @@ class EchoRoom {
       half[i] = static_cast<int16_t>((speech[2 * i] + speech[2 * i + 1]) / 2);
     }
     return half;
-  }
-  int16_t Hum() const {
-    const double periods = far_hums_hz * static_cast<double>(position_) / rate_;
-    return static_cast<int16_t>(8000 * std::sin(2 * std::numbers::pi * periods));
   }
   double Heard(int ago_ms) const {
     const double ago = ago_ms * rate_ / 1000 + static_cast<double>(position_) * clock_ppm * 1e-6;
