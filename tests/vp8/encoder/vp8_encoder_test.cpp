@@ -296,6 +296,38 @@ TEST(Vp8Encoder, DenoisesStillScenes) {
   }
 }
 
+// What moves or changes its light is no noise: for the same bits it looks as it does without the
+// denoiser, predicted from the last pictures or from confirmed ones alone.
+TEST(Vp8Encoder, LeavesMovingScenesAsTheyAre) {
+  constexpr int kDelay = 3;
+  for (const char* const name : {"pan", "fade"}) {
+    for (const int chain : {0, 5}) {
+      size_t bytes[2] = {};
+      double psnr[2] = {};
+      for (const int noise : {0, 1}) {
+        Vp8Settings settings(320, 240);
+        settings.flags = kFrameIds;
+        settings.noise_sensitivity = noise;
+        settings.config.rc_target_kbps = 50000;
+        settings.config.rc_min_quantizer = 25;  // which is then held
+        Vp8Session session(settings);
+        session.Extra().adaptive_length = chain;
+        const DrawnClip clip(name, 320, 240);
+        constexpr int kPictures = 40;
+        for (int i = 0; i < kPictures; ++i) {
+          if (i >= kDelay) session.Acknowledge(i - kDelay);
+          const DrawnPicture picture = clip.Draw(i);
+          bytes[noise] += session.Code(picture).bytes.size();
+          psnr[noise] += LumaPsnr(picture, session.Reconstruction()) / kPictures;
+        }
+      }
+      EXPECT_LT(static_cast<double>(bytes[1]), 1.02 * static_cast<double>(bytes[0]))
+          << name << " " << chain;
+      EXPECT_GT(psnr[1], psnr[0] - 0.1) << name << " " << chain;
+    }
+  }
+}
+
 // It becomes clear all the same, also where the link is narrow.
 TEST(Vp8Encoder, AStillSceneCostsNextToNothing) {
   const DrawnPicture picture = DrawnClip("still", 640, 360).Draw(0);

@@ -1,5 +1,7 @@
 #include "vp8/encoder/macroblock/temporal_denoiser.h"
 
+#include <algorithm>
+#include <cstddef>
 #include <initializer_list>
 
 #include "vp8/common/vid_memory.h"
@@ -15,6 +17,10 @@ constexpr int64_t kSseDifference = 5120;
 constexpr uint32_t kSse = 10240;
 constexpr uint32_t kHighSse = 15360;
 constexpr int kSmoothingLevel = 32;
+// Squared errors below which grain is left alone: it costs few bits. Vectors leave errors of their
+// own, which are none.
+constexpr int kFaintGrain = 4 * 256;
+constexpr int kFaintMovingGrain = 20 * 256;
 
 enum State : uint8_t { kNotFiltered, kFilteredStill, kFilteredMoving };
 
@@ -66,6 +72,37 @@ void Compensate(const vp8_denoiser& denoiser, vp8_macroblock* x, bool may_move, 
   info = saved_info;
 }
 
+// How the source differs from the macroblock's past.
+struct Difference {
+  Difference(const uint8_t* source, const uint8_t* past, int past_stride) {
+    for (int row = 0; row < 16; ++row, source += 16, past += past_stride) {
+      int16_t* const sum = sums + row / 4 * 4;
+      for (int x = 0; x < 16; ++x) {
+        const int difference = source[x] - past[x];
+        squares += difference * difference;
+        sum[x / 4] = static_cast<int16_t>(sum[x / 4] + difference);
+      }
+    }
+  }
+
+  int squares = 0;
+  int16_t sums[vp8_denoiser::kSums] = {};
+};
+
+// Noise has no preferred sign, so that sums of samples stay small. Cameras that smooth it give it
+// one over a few samples, but another one in the next picture. All else is a scene that moves or
+// changes its light, and would be held back.
+bool IsGrain(const Difference& now, const int16_t* before, bool stands_still) {
+  int64_t energy = 0, energy_before = 0, common = 0;
+  for (int i = 0; i < vp8_denoiser::kSums; ++i) {
+    energy += now.sums[i] * now.sums[i];
+    energy_before += before[i] * before[i];
+    common += now.sums[i] * before[i];
+  }
+  if (energy <= 2 * int64_t{now.squares}) return true;
+  return stands_still && 5 * common <= energy + energy_before;
+}
+
 // Hides the edges between macroblocks that were filtered in different ways.
 void SmoothEdges(const vp8_comp* cpi, vp8_macroblock* x, uint8_t* luma, int stride,
                  const uint8_t* state, int mb_row, int mb_col) {
@@ -94,7 +131,9 @@ int vp8_denoiser_allocate(vp8_denoiser* denoiser, int width, int height, int mb_
   allocate(&denoiser->compensated_average);
   allocate(&denoiser->last_source);
   denoiser->state = static_cast<uint8_t*>(vid_calloc(mb_rows, mb_cols));
-  if (!allocated || !denoiser->state) {
+  denoiser->differences = static_cast<int16_t*>(
+      vid_calloc(static_cast<size_t>(mb_rows) * mb_cols, vp8_denoiser::kSums * sizeof(int16_t)));
+  if (!allocated || !denoiser->state || !denoiser->differences) {
     vp8_denoiser_free(denoiser);
     return 1;
   }
@@ -124,7 +163,9 @@ void vp8_denoiser_free(vp8_denoiser* denoiser) {
   vp8_yv12_de_alloc_frame_buffer(&denoiser->compensated_average);
   vp8_yv12_de_alloc_frame_buffer(&denoiser->last_source);
   vid_free(denoiser->state);
+  vid_free(denoiser->differences);
   denoiser->state = nullptr;
+  denoiser->differences = nullptr;
 }
 
 void vp8_denoiser_set_parameters(vp8_denoiser* denoiser, int mode) {
@@ -147,15 +188,24 @@ void vp8_denoiser_denoise_mb(vp8_comp* cpi, vp8_macroblock* x, uint32_t best_sse
   const yv12_buffer_config& average = denoiser.running_average[INTRA_FRAME];
   const int stride = average.y_stride;
   uint8_t* const luma = average.y_buffer + recon_y_offset;
-  uint8_t* const state = denoiser.state + mb_row * denoiser.mb_cols + mb_col;
+  const int index = mb_row * denoiser.mb_cols + mb_col;
+  uint8_t* const state = denoiser.state + index;
 
   // The vectors of a frame that builds on an older one don't lead into the newest average, where
   // only what stands still is in its place.
   const vp8_common& cm = cpi->common;
   const bool may_move = !cm.frame_id_mode || denoiser.last_frame_id == cm.last_ref_frame_id;
   const bool has_past = x->best_zero_mv_reference_frame != INTRA_FRAME;
+  bool is_grain = false;
   if (has_past) {
+    const bool stands_still = zero_mv_sse <= uint64_t{best_sse} * 11 / 10;
     Compensate(denoiser, x, may_move, &best_sse, zero_mv_sse, recon_y_offset, recon_uv_offset);
+    const Difference difference(x->source_luma, past.y_buffer + recon_y_offset, past.y_stride);
+    int16_t* const before =
+        denoiser.differences + static_cast<ptrdiff_t>(index) * vp8_denoiser::kSums;
+    const int faint = x->best_mv.IsZero() ? kFaintGrain : kFaintMovingGrain;
+    is_grain = difference.squares >= faint && IsGrain(difference, before, stands_still);
+    std::copy_n(difference.sums, vp8_denoiser::kSums, before);
   }
   const uint32_t motion = SquaredLength(x->best_mv);
   if (motion < parameters.increase_filter_scale * kMotionThreshold) x->increase_denoising = true;
@@ -163,7 +213,7 @@ void vp8_denoiser_denoise_mb(vp8_comp* cpi, vp8_macroblock* x, uint32_t best_sse
       parameters.sse_threshold_scale * (x->increase_denoising ? kHighSse : kSse);
 
   *state = kNotFiltered;
-  if (has_past && best_sse <= sse_limit &&
+  if (is_grain && best_sse <= sse_limit &&
       motion <= parameters.motion_threshold_scale * kMotionThreshold &&
       vp8_kernels.denoiser_filter(past.y_buffer + recon_y_offset, past.y_stride, luma, stride,
                                   x->source_luma, 16, motion, x->increase_denoising)) {

@@ -23,6 +23,9 @@ struct vp8_denoiser {
   yv12_buffer_config compensated_average;
   yv12_buffer_config last_source;
   uint8_t* state;  // by macroblock: 0 not filtered, 1 without motion, 2 with motion
+  // By macroblock: what its source differed by from its past, in sums of 4x4 samples.
+  static constexpr int kSums = 16;
+  int16_t* differences;
   int32_t mb_cols;
   vp8_denoiser_mode mode;
 
