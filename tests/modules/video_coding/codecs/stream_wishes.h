@@ -48,7 +48,7 @@ class StreamWishes {
   }
   // The engine keeps what it knows of a user; only his pictures have ended.
   void Remove(uint32_t uid) {
-    users_[uid].sends = false;
+    users_[uid].sends = users_[uid].is_shown = false;
     if (Senders().empty()) way_ = {};
   }
 
