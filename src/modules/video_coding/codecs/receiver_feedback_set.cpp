@@ -122,7 +122,7 @@ void ReceiverFeedbackSet::ReadRecord(uint32_t uid, Receiver* receiver, int64_t n
     receiver->takes_small_since_ms = now_ms;
     audience_.ForgetConfirmed(uid);
     // The other stream, too, begins with a key picture.
-    if (TakesPart(*receiver)) own_request_ = std::max(own_request_, 2);
+    receiver->begins_stream = TakesPart(*receiver);
   }
   audience_.SetShare(uid, !TakesPart(*receiver) ? Audience::Share::kNone
                           : receiver->takes_few ? Audience::Share::kFew
@@ -234,8 +234,10 @@ int32_t ReceiverFeedbackSet::IntraRequestState() {
   const bool has_others = receivers_.size() > 1;
   const bool anybody_counts = audience_.AnybodyCounts();
   for (auto& [uid, receiver] : receivers_) {
-    if (!TakesPart(receiver) || (receiver.takes_few && anybody_counts)) continue;
+    if (!TakesPart(receiver)) continue;
+    if (receiver.takes_few && anybody_counts && !receiver.begins_stream) continue;
     int32_t request = receiver.manager->GetIntraRequest();
+    if (receiver.begins_stream) request = std::max(request, 2);
     if (anybody_counts && !audience_.Counts(uid)) request = 2;
     if (request == 2 && has_others && anybody_counts) {
       receiver.manager->SetIntraRequestFlag(0);  // whoever still needs one asks again
@@ -249,7 +251,10 @@ int32_t ReceiverFeedbackSet::IntraRequestState() {
 void ReceiverFeedbackSet::RequestIntra(int32_t value) {
   own_request_ = value;
   if (value != 0) return;
-  for (const auto& [uid, receiver] : receivers_) receiver.manager->SetIntraRequestFlag(0);
+  for (auto& [uid, receiver] : receivers_) {
+    receiver.manager->SetIntraRequestFlag(0);
+    receiver.begins_stream = false;
+  }
 }
 
 // --- Rates ---

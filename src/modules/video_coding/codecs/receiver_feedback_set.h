@@ -112,8 +112,9 @@ class ReceiverFeedbackSet {
     std::shared_ptr<BcManager> manager;
     bool takes_small = false;
     int64_t takes_small_since_ms = 0;
-    bool takes_few = false;    // pictures of the small stream
-    bool has_reports = false;  // to be taken
+    bool begins_stream = false;  // and needs a key picture
+    bool takes_few = false;      // pictures of the small stream
+    bool has_reports = false;    // to be taken
   };
 
   bool TakesPart(const Receiver& receiver) const {

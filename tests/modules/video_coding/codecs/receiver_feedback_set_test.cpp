@@ -119,10 +119,11 @@ TEST(ReceiverFeedbackSet, KeyFrameRequests) {
 
 // A letter a second, with ten pictures in each, says what a receiver does: 'g' confirms all, 'b'
 // gets none, 'k' confirms key pictures alone, 's' says nothing, 'f' confirms what was never sent,
-// 'a' confirms all and asks for a key picture each time.
+// 'a' confirms all and asks for a key picture each time, 'w' changes the stream each time.
 TEST(ReceiverFeedbackSet, NobodyHoldsUpTheOthersForLong) {
   static SettableClock clock(100000);
   TickTime::SetSource([] { return clock.NowMs(); });
+  BcManager::SetDualStreamMode(true);
   const struct {
     const char* name;
     const char* scripts[2];
@@ -134,6 +135,7 @@ TEST(ReceiverFeedbackSet, NobodyHoldsUpTheOthersForLong) {
       {"records without reports", {"gggggggggggg", "kkkkkkkkkkkk"}, 119, {3, 4}},
       {"confirms what was never sent", {"gggggggggggg", "ffffffffffff"}, 119, {3, 4}},
       {"always asks", {"gggggggggggg", "gaaaaaaaaaaa"}, 119, {3, 4}},
+      {"wants another stream all the time", {"gggggggggggg", "gwwwwwwwwwww"}, 119, {3, 4}},
       {"leaves", {"gggggggggggg", "ggggggssssss"}, 119, {1, 3}},
       {"is back soon", {"gggggggggggg", "ggsssggggggg"}, 119, {1, 3}},
       {"both leave for a while", {"ggggssssgggg", "ggggssssgggg"}, 79, {0, 0}},
@@ -153,6 +155,7 @@ TEST(ReceiverFeedbackSet, NobodyHoldsUpTheOthersForLong) {
         for (const int user : {0, 1}) {
           const char does = one.scripts[user][second];
           if (does == 'a') receivers[user].AskForKeyFrame();
+          if (does == 'w') receivers[user].manager->SetLowStreamRequest(i % 2);
           if (does == 's' || (does == 'k' && !is_key_picture)) continue;
           receivers[user].Report(does == 'f' ? number + 1000 : number, does == 'b' ? "0" : "1");
         }
@@ -166,6 +169,7 @@ TEST(ReceiverFeedbackSet, NobodyHoldsUpTheOthersForLong) {
     EXPECT_GE(key_pictures, one.key_pictures[0]);
     EXPECT_LE(key_pictures, one.key_pictures[1]);
   }
+  BcManager::SetDualStreamMode(false);
   TickTime::SetSource(nullptr);
 }
 
