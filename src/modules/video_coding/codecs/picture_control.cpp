@@ -14,6 +14,7 @@ constexpr int64_t kTimeoutOfLargePicturesMs = 450;
 constexpr int64_t kTimeoutOnceConfirmedMs = 2000;
 // Nothing confirmed is left: the picture stands still, on a link that is probably full.
 constexpr int64_t kTimeoutAfterLossMs = 640;
+constexpr int64_t kAnswersRequestsMs = 1000;
 constexpr int32_t kUnconfirmedKbps = 128;
 constexpr int32_t kUnconfirmedFecLevel = 2;
 constexpr int64_t kPauseMs = 5000;  // of the pictures, without receivers
@@ -124,7 +125,8 @@ std::optional<PictureControl::Decision> PictureControl::Decide(const CodedPictur
                                                                int64_t now_ms) {
   if (last.key_frame) {
     last_key_number_ = last.number;
-    key_frame = false;  // that one answers the request, too
+    // That one answers the request, too, unless nobody wanted this stream since.
+    if (last_key_ms_ && now_ms - *last_key_ms_ < kAnswersRequestsMs) key_frame = false;
   }
   if (force_key_frame_) {
     key_frame = true;
