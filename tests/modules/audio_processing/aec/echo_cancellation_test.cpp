@@ -49,7 +49,8 @@ class Canceller {
       high.assign(samples, kHighSample);
       if (!records_first) Play(block);
       EXPECT_EQ(RtcAec_Process(aec.get(), block.recorded.data(), high.data(), block.recorded.data(),
-                               high.data(), samples, stated_delay_ms, 0),
+                               high.data(), samples,
+                               stated_delay_ms + (i % 2 ? jitter_ms : -jitter_ms), 0),
                 0);
       if (records_first) Play(block);
       for (double sample : block.recorded) out += sample * sample;
@@ -80,6 +81,7 @@ class Canceller {
   std::unique_ptr<Aec, Free> aec;
   EchoRoom room;
   int stated_delay_ms = 60;
+  int jitter_ms = 0;           // by which what is stated is too high and too low in turn
   bool records_first = false;  // in each period of 10 ms
   std::vector<int16_t> high;   // of the last block
 
@@ -306,6 +308,34 @@ TEST(EchoDelayTest, KeepsTheEchoAwayWhileTheDevicesStumble) {
         }
       }
     }
+  }
+}
+
+// Nor is a voice taken for an echo that has moved.
+TEST(EchoDelayTest, LetsAVoiceThroughWhileTheDevicesStumble) {
+  const struct {
+    const char* name;
+    double gain;
+    int jitter_ms, lost_blocks;
+  } kCases[] = {
+      {"sound is lost where there is no echo", 0, 0, 7},
+      {"the devices' usual jitter", 1.5, 15, 0},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.name);
+    Canceller call(16000);
+    call.room.gain = c.gain;
+    call.room.far_talks = true;
+    call.Run(6);
+    call.jitter_ms = c.jitter_ms;
+    call.Run(6);
+    call.room.near_talks = true;
+    double lost = 0;
+    for (int second = 0; second < 8; ++second) {
+      call.LoseRecorded(c.lost_blocks);
+      lost += call.Run(1).lost_voice / 8;
+    }
+    EXPECT_LT(lost, 0.25);
   }
 }
 
