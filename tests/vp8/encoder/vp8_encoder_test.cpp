@@ -357,17 +357,21 @@ TEST(Vp8Encoder, APlainWallIsPredictedFromTheLastPicture) {
   DrawnPicture wall(320, 240);
   for (auto& plane : wall.plane) std::fill(plane.begin(), plane.end(), uint8_t{140});
   for (const int speed : {4, 6}) {
-    Vp8Settings settings(320, 240);
-    settings.flags = kFrameIds;
-    settings.cpu_used = -speed;
-    settings.config.rc_target_kbps = 50000;
-    settings.config.rc_min_quantizer = 35;
-    Vp8Session session(settings);
-    for (int i = 0; i < 10; ++i) {
-      session.Code(WithNoise(wall, i));
-      session.Acknowledge(session.Extra().frame_id);
+    for (const int quantiser : {40, 100}) {
+      Vp8Settings settings(320, 240);
+      settings.flags = kFrameIds;
+      settings.cpu_used = -speed;
+      Vp8Session session(settings);
+      vid_codec_extra_t& extra = session.Extra();
+      extra.ids_supplied = 1;
+      for (int i = 0; i < 10; ++i) {
+        extra.frame_id = i;
+        extra.last_ref_frame_id = i - 1;
+        extra.frame_quantiser = quantiser;
+        session.Code(WithNoise(wall, i));
+      }
+      EXPECT_LT(session.Compressor().percent_intra, 10) << speed << " " << quantiser;
     }
-    EXPECT_LT(session.Compressor().percent_intra, 10) << speed;
   }
 }
 

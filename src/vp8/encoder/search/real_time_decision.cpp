@@ -113,7 +113,7 @@ class InterDecision {
         predictor_(cpi, x, y_offset, mb_row, mb_col),
         mb_row_(mb_row),
         mb_col_(mb_col),
-        intra_penalty_(5 * vp8_dc_quant(cm_.base_qindex, cm_.y1_dc_delta_q)) {}
+        intra_penalty_(10 * vp8_dc_quant(cm_.base_qindex, cm_.y1_dc_delta_q)) {}
 
   // Answers the rate.
   int Run() {
