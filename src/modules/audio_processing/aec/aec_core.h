@@ -53,7 +53,7 @@ int RtcAec_GetDelayMetricsCore(AecCore* core, int* median, int* std, float* frac
 int RtcAec_LookAtDelayMetrics(const AecCore* core, int* median, int* std, float* fraction_poor);
 // How far the echo lies behind the far end as it is read now, and the certainty of it in Q14.
 void RtcAec_GetDelayEstimate(const AecCore* core, int* delay_ms, int* quality);
-// The filter does not reach the echo, and the estimate has long been the same.
+// The filter has not held an echo yet, and the estimate has been the same for a while.
 bool RtcAec_MissesEcho(const AecCore* core);
 // True when the echo has moved out of the filter's reach and was found again: once, with the place
 // as above. The caller then reads the far end from there.

@@ -51,6 +51,11 @@ void EchoSearch::FollowEstimate(int delay_ms, int quality) {
                quality > kGoodQuality && (delay_ms_ < 0 || delay_ms_ > kMaxReachedMs);
 }
 
+bool EchoSearch::MissesEcho() const {
+  return blocks_with_echo_ < blocks_per_second_ && !RemovesEcho() &&
+         2 * steady_blocks_ > blocks_per_second_;
+}
+
 bool EchoSearch::Take(int* delay_ms) {
   if (!has_found_) return false;
   *delay_ms = delay_ms_;

@@ -14,9 +14,9 @@ class EchoSearch {
   bool Add(const float* near, const float* filtered);
   // Then the estimate after the same block: how far the echo lies behind the far end.
   void FollowEstimate(int delay_ms, int quality);
-  // The filter does not remove the echo, and the estimate has been the same for a while. In a sound
+  // The filter has not held an echo yet, and the estimate has been the same for a while. In a sound
   // that repeats itself, and while somebody talks here, it is wrong now and then.
-  bool MissesEcho() const { return !RemovesEcho() && 2 * steady_blocks_ > blocks_per_second_; }
+  bool MissesEcho() const;
 
   // True when the echo is steadily somewhere out of the filter's reach. The far end is to be read
   // from there, and the estimator to forget once more; the search ends when the filter has the
