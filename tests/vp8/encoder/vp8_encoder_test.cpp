@@ -352,6 +352,24 @@ TEST(Vp8Encoder, AStillSceneCostsNextToNothing) {
   }
 }
 
+// A little above the rate of the coarsest pictures there are no fewer of them.
+TEST(Vp8Encoder, PicturesOfANarrowWayAreCoarseRatherThanFew) {
+  const DrawnClip clip("pan", 640, 360);
+  for (const int kbps : {90, 110, 130}) {
+    Vp8Settings settings(640, 360);
+    settings.flags = kFrameIds;
+    settings.config.rc_target_kbps = static_cast<uint32_t>(kbps);
+    Vp8Session session(settings);
+    int sent = 0;
+    for (int i = 0; i < 90; ++i) {
+      const bool taken_back = session.Code(clip.Draw(i)).taken_back;
+      if (!taken_back) session.Acknowledge(session.Extra().frame_id);
+      sent += i >= 45 && !taken_back;
+    }
+    EXPECT_GT(sent, 38) << kbps;
+  }
+}
+
 // The noise on it changes, the wall doesn't.
 TEST(Vp8Encoder, APlainWallIsPredictedFromTheLastPicture) {
   DrawnPicture wall(320, 240);

@@ -166,10 +166,15 @@ void vp8_read_extra(vp8_comp* cpi, const vid_codec_extra_t& extra, int64_t area)
                                      [area](const Step& s) { return area > s.above; });
     rc.maximum_buffer_size = step.buffer;
     rc.optimal_buffer_level = step.buffer / 2;
-    // On a way this narrow, 100 kbit/s for 640x360, more pictures are worth more than finer ones.
-    // Small pictures become smaller instead.
-    const bool narrow = extra.target_bitrate * int64_t{2304} < area && area > 107520;
-    rc.worst_quality = narrow ? 115 : step.worst_quality;
+    rc.worst_quality = step.worst_quality;
+    // On narrow ways more pictures are worth more than finer ones: below 100 kbit/s for 640x360,
+    // and less and less up to twice that. Small pictures become smaller instead.
+    if (area > 107520) {
+      constexpr int kCoarsest = 115;
+      const double excess = static_cast<double>(extra.target_bitrate) * 2304 / area - 1;
+      const int more = kCoarsest - step.worst_quality;
+      rc.worst_quality = kCoarsest - static_cast<int>(more * std::clamp(excess, 0.0, 1.0));
+    }
   }
 
   cm.unacknowledged_limit = extra.adaptive_length;
