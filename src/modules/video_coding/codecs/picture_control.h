@@ -81,6 +81,7 @@ class PictureControl {
 
   bool IsKeyLeaving(int64_t now_ms) const { return flow_.IsKeyLeaving(now_ms); }
   bool IsConnected() const { return connected_; }
+  bool IsFreeAgain() const { return flow_.IsFreeAgain(); }
   int32_t TotalKbps() const { return total_kbps_; }
   int32_t MinRoundTripMs() const { return min_round_trip_ms_; }
   int32_t LossPercent() const { return loss_percent_; }

@@ -31,6 +31,7 @@ void PictureFlow::OnReports(const ReceiverFeedbackSet::Reports& reports) {
 
 void PictureFlow::Update(const WayState& way) {
   way_ = way;
+  is_free_again_ = attempts_ > 0 && !way.is_overdue && way.limit_kbps == 0;
   if (!way.is_overdue) attempts_ = 0;
 }
 

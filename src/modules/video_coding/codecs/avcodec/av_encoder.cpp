@@ -181,7 +181,8 @@ int32_t AVEncoder::EncodeMain(const I420VideoFrame& frame) {
   if (CustomCodecModeFlag) {
     const bool was_connected = pictures_.IsConnected();
     decision = control_.Decide(LastPicture(session), TickTime::NowMs());
-    if (!was_connected && pictures_.IsConnected()) RestartFrameRate();
+    const bool begins = !was_connected && pictures_.IsConnected();
+    if (begins || pictures_.IsFreeAgain()) RestartFrameRate();
     if (!decision) {
       counters_.OnWithheld();
       return kVcmOk;
@@ -303,7 +304,8 @@ int32_t AVEncoder::KbpsForCamera() {
   return static_cast<int32_t>(std::round(target_kbps_ * slowness_));
 }
 
-// The encoder takes few pictures for a slow camera, also when it got few as nobody saw them.
+// The encoder takes few pictures for a slow camera, also when it got few as nobody saw them or as
+// the way was full.
 void AVEncoder::RestartFrameRate() {
   const float most = main_.settings.f_max_fps;
   Control(main_.session.get(), kH264SetMaxFps, static_cast<int32_t>(most));
