@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -200,23 +201,73 @@ TEST(SendDecisions, ASuddenDelayAsksForACheckOnceThereAreEnoughSamples) {
   EXPECT_FALSE(user.RoundTrips(100, 1, &average));
 }
 
-// As behind a queue that never empties: no width explains that.
-TEST(WayMeter, ANarrowWayDoesNotSeemWiderWhileAllReportsAreLate) {
-  WayMeter way;
-  int64_t now_ms = 1000;
-  int32_t most_kbps = 0;
-  for (uint32_t number = 0; number < 36; ++number, now_ms += 300) {
-    const int64_t took_ms = number == 0 ? 350 : number < 6 ? 120 : 260 + 20 * (number % 3);
-    way.OnSent({.number = number,
-                .bytes = 900,
-                .needed_bytes = 900,
-                .start_ms = now_ms,
-                .left_ms = now_ms + 200});
-    way.OnReported(
-        number + 1, [](uint32_t) { return true; }, now_ms + 200 + took_ms);
-    most_kbps = std::max(most_kbps, way.State(now_ms).limit_kbps);
+// Pictures of half of what the meter allows, ten a second, over a way with a queue.
+struct MeteredWay {
+  const char* name;
+  double kbps;
+  int64_t delay_ms;     // there and back
+  int64_t jitter_ms;    // of every third report
+  int lost_every;       // report; 0: none
+  int32_t least, most;  // that the meter allows after ten seconds; 0: no limit
+};
+
+TEST(WayMeter, AllowsWhatTheWayCarries) {
+  const MeteredWay cases[] = {
+      {"free", 10000, 40, 0, 0, 0, 0},         {"long", 10000, 600, 0, 0, 0, 0},
+      {"with jitter", 10000, 40, 90, 0, 0, 0}, {"loses reports", 10000, 40, 0, 2, 0, 0},
+      {"narrow", 60, 40, 0, 0, 25, 110},
+  };
+  for (const MeteredWay& one : cases) {
+    WayMeter way;
+    double free_ms = 0;
+    int32_t limit = 100;
+    std::multimap<int64_t, uint32_t> reports;
+    int64_t left_ms = 0;
+    uint32_t number = 0;
+    for (int64_t now_ms = 1000; now_ms < 11000; ++now_ms) {
+      for (; !reports.empty() && reports.begin()->first <= now_ms; reports.erase(reports.begin())) {
+        way.OnReported(
+            reports.begin()->second + 1, [](uint32_t) { return true; }, now_ms);
+        limit = way.State(now_ms).limit_kbps;
+      }
+      if (now_ms % 100 != 0 || now_ms < std::max(left_ms, way.State(now_ms).drained_ms)) continue;
+      const int32_t pace = limit == 0 ? 2000 : limit;
+      const auto bytes = static_cast<size_t>(std::min(pace, 500) * 50 / 8);
+      left_ms = now_ms + static_cast<int64_t>(8 * bytes) / pace;
+      way.OnSent({number, bytes, bytes, now_ms, left_ms});
+      free_ms = std::max(free_ms, static_cast<double>(now_ms)) +
+                8.0 * static_cast<double>(bytes) / one.kbps;
+      const int64_t late_ms = number % 3 == 1 ? one.jitter_ms : 0;
+      const int64_t arrives_ms =
+          std::max(left_ms, static_cast<int64_t>(free_ms)) + one.delay_ms + late_ms;
+      if (one.lost_every == 0 || number % one.lost_every == 0) reports.emplace(arrives_ms, number);
+      ++number;
+    }
+    EXPECT_GE(limit, one.least) << one.name;
+    EXPECT_LE(limit, one.most) << one.name;
   }
-  EXPECT_LT(most_kbps, 90);
+}
+
+// What it tells of the width holds at once; pictures then wait until the queue has passed.
+TEST(WayMeter, FollowsAReceiverWhoSeesAQueueGrow) {
+  const struct {
+    int32_t kbps;
+    int64_t grown_ms;
+    int32_t limit;
+  } cases[] = {{300, 60, 270}, {300, 10, 0}, {5000, 200, 0}};
+  for (const auto& one : cases) {
+    WayMeter way;
+    for (uint32_t number = 0; number < 12; ++number) {
+      const int64_t now_ms = 1000 + 66 * int64_t{number};
+      way.OnSent({number, 4500, 4500, now_ms, now_ms});
+      if (number < 9)
+        way.OnReported(
+            number + 1, [](uint32_t) { return true; }, now_ms + 40);
+    }
+    way.OnGrowingQueue(one.kbps, one.grown_ms, 1800);
+    EXPECT_EQ(way.State(1800).limit_kbps, one.limit) << one.kbps << ", " << one.grown_ms;
+    EXPECT_EQ(way.State(1800).drained_ms > 1900, one.limit > 0) << one.kbps << ", " << one.grown_ms;
+  }
 }
 
 }  // namespace

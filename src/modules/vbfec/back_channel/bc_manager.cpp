@@ -173,11 +173,14 @@ void BcManager::State::OnNetworkStatistics(std::span<const uint8_t> payload) {
   report.loss = reader.Read16() / 32768.0;
   CheckTag(reader.Read8(), kPacketLossBurst, "kPacketLossBurst");
   reader.Skip(3);  // lengths of loss bursts
-  // How the delay developed follows. The reports on pictures show that sooner.
   CheckTag(reader.Read8(), kBandwidthIndicate, "kBandwidthIndicate");
+  constexpr uint32_t kZero = 0x80000000;  // of signed values on the wire
+  report.faster_percent = static_cast<int32_t>(reader.Read32() - kZero);
+  report.shorter_ms = static_cast<int32_t>(reader.Read32() - kZero);
 
+  const int64_t now_ms = clock_->NowMs();
   std::lock_guard guard(lock_);
-  values_.decisions.OnNetworkReport(report);
+  values_.decisions.OnNetworkReport(report, now_ms);
   values_.network_statistics = true;
 }
 

@@ -1,6 +1,7 @@
 #include "modules/vbfec/decisions/send_decisions.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include "common/numbers.h"
@@ -23,6 +24,8 @@ struct SizeLimit {
   int32_t first_free;  // the least as soon as the way is known to be wide
 };
 
+constexpr int32_t kGrowsPercent = 5;  // in a second; far more in shorter windows
+
 constexpr SizeLimit LimitFor(int32_t pixels) {
   if (pixels > 307200) return {1000, 400, 500};
   if (pixels >= 230400) return {600, 200, 0};
@@ -41,11 +44,17 @@ void SendDecisions::Reset() {
   *this = fresh;
 }
 
-void SendDecisions::OnNetworkReport(const NetworkReport& report) {
+void SendDecisions::OnNetworkReport(const NetworkReport& report, int64_t now_ms) {
   bandwidth_ =
       SaturateToInt32(std::max<int64_t>(int64_t{report.bandwidth_kbps} + reserved_bps_ / 1000, 0));
   smoothed_loss_ = report.loss >= smoothed_loss_ ? (5 * smoothed_loss_ + 3 * report.loss) / 8
                                                  : (7 * smoothed_loss_ + report.loss) / 8;
+  shorter_ms_[reports_++ % shorter_ms_.size()] = report.shorter_ms;
+  const auto known = std::span(shorter_ms_).first(std::min(reports_, shorter_ms_.size()));
+  if (report.faster_percent < -kGrowsPercent) {
+    way_.OnGrowingQueue(static_cast<int32_t>(report.bandwidth_kbps),
+                        int64_t{std::ranges::max(known)} - report.shorter_ms, now_ms);
+  }
 }
 
 void SendDecisions::OnFrameEncoded(uint32_t frame_number, int64_t now_ms) {
@@ -90,7 +99,7 @@ SendDecisions::Outcome SendDecisions::CheckBandwidth(int32_t picture_pixels) {
     fec_level_ = smoothed_loss_ <= 0.15 ? 3 : smoothed_loss_ <= 0.25 ? 2 : 1;
   }
   const int32_t way_kbps = way_.State(0).limit_kbps;
-  const bool is_narrow = way_kbps > 0 && way_kbps < 150 && !way_.WasOnlySilent();
+  const bool is_narrow = way_kbps > 0 && way_kbps < 150;
   if (max_video_bandwidth_ < 150 || is_narrow) fec_level_ = 0;
   if (forced_fec_level_ != 0) fec_level_ = forced_fec_level_;
   if (fec_mode_ == 1) fec_level_ = 0;

@@ -13,7 +13,9 @@ namespace OrvanRTC {
 
 struct NetworkReport {
   uint32_t bandwidth_kbps = 0;
-  double loss = 0;  // 0 to 2
+  double loss = 0;             // 0 to 2
+  int32_t faster_percent = 0;  // than the pictures were taken; negative while a queue grows
+  int32_t shorter_ms = 0;      // that the way has become since the stream began
 };
 
 // Copyable, without a lock of its own. Rates are in kbit/s unless said otherwise.
@@ -23,7 +25,7 @@ class SendDecisions {
   void Reset();
 
   // --- Reports ---
-  void OnNetworkReport(const NetworkReport& report);
+  void OnNetworkReport(const NetworkReport& report, int64_t now_ms);
   void OnFrameEncoded(uint32_t frame_number, int64_t now_ms);
   WayMeter& Way() { return way_; }
   // The outputs keep their values where there is nothing to say.
@@ -66,6 +68,8 @@ class SendDecisions {
 
   int32_t bandwidth_ = 0;
   double smoothed_loss_ = 0;
+  std::array<int32_t, 16> shorter_ms_ = {};  // of the last reports
+  size_t reports_ = 0;
   RoundTripDelay round_trip_;
   std::array<uint32_t, 256> encode_times_ms_ = {};  // by frame number; 0: none
 

@@ -13,7 +13,12 @@ constexpr double kNoLimit = 1000;     // above it the way counts as free
 constexpr double kNarrow = 150;
 constexpr double kLeastLimit = 25;  // the voice has less
 constexpr double kFirstLimit = 40;
-constexpr int64_t kLongestFirstMs = 300;  // then it must have been a queue
+constexpr int64_t kLongestFirstMs = 300;  // a longer one may have waited in a queue
+constexpr int64_t kAsLongMs = 25;         // two pictures that differ by less had no queue
+constexpr int64_t kLongestPauseMs = 400;
+constexpr double kGrownMs = 25;
+constexpr double kFirstRise =
+    1.1;  // each second, as long as the way has never been full: threefold
 
 // Each width is so much larger than the one before.
 constexpr double kWidthStep = 1.2;
@@ -25,9 +30,8 @@ constexpr double kLeastQueueMs = 20;  // less is what the receiver's decoder and
 // wait behind the other side's pictures. Jitter alone leaves more yet.
 constexpr double kUnexplained = 0.5;
 constexpr double kUnexplainedOnNarrow = 0.65;
+constexpr double kShareOfPassed = 0.7;  // reports may bunch
 constexpr double kShareOfWidth = 0.9;
-constexpr double kShareWhileLost = 0.8;  // of the limit before
-constexpr double kUsualLoss = 0.05;      // of the pictures
 constexpr int64_t kLateOnNarrowMs = 100;
 constexpr double kFallOnNarrow = 0.4;  // each second
 constexpr double kJitterMs = 80;       // from one report to the next
@@ -72,17 +76,6 @@ void WayMeter::DropOldest() {
 void WayMeter::OnSent(const SentPicture& picture) {
   if (count_ > 0 && picture.number <= pictures_[oldest_].number) count_ = 0;  // begins anew
   if (count_ == kMostPictures) DropOldest();
-  if (IsOverdue(picture.start_ms)) {
-    if (!IsNarrow()) only_silent_ = true;
-    calm_since_ms_ = picture.start_ms;
-    if (!limit_before_overdue_) {
-      limit_before_overdue_ = limit_;
-      lost_since_overdue_ = false;
-      compared_ = 0;  // the way has changed
-    }
-    const double now = limit_ == 0 ? 2 * 2 * kNarrow : limit_;
-    limit_ = std::max(now / 2, std::min(now, kFirstLimit));
-  }
   pictures_[(oldest_ + count_) % kMostPictures] = picture;
   ++count_;
 }
@@ -125,11 +118,38 @@ void WayMeter::OnArrived(const SentPicture& picture, bool newest, int64_t now_ms
   took_.Add(took_ms, now_ms);
   width_.OnPassed(Bits(picture.needed_bytes),
                   static_cast<double>(now_ms - picture.start_ms - took_.Least()));
-  if (!first) {
-    const auto step_ms = static_cast<double>(took_ms - last_took_ms_);
-    step_variance_ += (step_ms * step_ms / 2 - step_variance_) / kMostCompared;
+  const int64_t sooner_ms = std::exchange(last_took_ms_, took_ms) - took_ms;
+  const auto elapsed_ms = static_cast<double>(now_ms - std::exchange(last_report_ms_, now_ms));
+  Compare(took_ms);
+  if (first) {
+    Begin(picture, now_ms);
+    return;
   }
-  last_took_ms_ = took_ms;
+  if (IsLong(picture, took_ms)) return;
+  const auto step_ms = static_cast<double>(sooner_ms);
+  step_variance_ += (step_ms * step_ms / 2 - step_variance_) / kMostCompared;
+  // A queue makes reports later and later; only jitter, and what follows lost pictures, ends at
+  // once.
+  if (!lost_before_) jitter_ms_ += (std::max(step_ms, 0.0) - jitter_ms_) / std::min(++steps_, 16);
+  passed_ms_ += (elapsed_ms - passed_ms_) / 4;
+  passed_bits_ += (Bits(picture.bytes) - passed_bits_) / 4;
+
+  // Chance may make a narrow way explain some jitter, but not what has just come through.
+  const auto late_ms = static_cast<double>(took_ms - took_.Least());
+  const Trial& best = *std::ranges::min_element(trials_, {}, &Trial::variance);
+  const double variance = trials_[0].variance;
+  is_full_ = compared_ >= kFewestCompared && late_ms > kLeastQueueMs &&
+             variance > kLeastQueueMs * kLeastQueueMs && best.waited_ms > kLeastQueueMs &&
+             &best != &trials_.back() && best.kbps * passed_ms_ > kShareOfPassed * passed_bits_ &&
+             best.variance < (IsNarrow() ? kUnexplainedOnNarrow : kUnexplained) * variance;
+  if (is_full_) {
+    SetFull(best.kbps, best.free_ms, 1, now_ms);
+  } else {
+    OnNotFull(Bits(picture.bytes), elapsed_ms, now_ms);
+  }
+}
+
+void WayMeter::Compare(int64_t took_ms) {
   compared_ = std::min(compared_ + 1, kMostCompared);
   const double share = 1.0 / compared_;
   for (Trial& way : trials_) {
@@ -137,84 +157,75 @@ void WayMeter::OnArrived(const SentPicture& picture, bool newest, int64_t now_ms
     way.mean_ms += share * change_ms;
     way.variance = (1 - share) * (way.variance + share * change_ms * change_ms);
   }
-  const auto elapsed_ms = static_cast<double>(now_ms - std::exchange(last_report_ms_, now_ms));
-  if (first) {
-    Begin(picture, now_ms);
-    return;
-  }
-  const Trial& best = *std::ranges::min_element(trials_, {}, &Trial::variance);
-  const double variance = trials_[0].variance;
-  is_full_ = compared_ >= kFewestCompared && variance > kLeastQueueMs * kLeastQueueMs &&
-             best.waited_ms > kLeastQueueMs && &best != &trials_.back() &&
-             best.variance < (IsNarrow() ? kUnexplainedOnNarrow : kUnexplained) * variance;
-  if (is_full_) {
-    OnFull(best, now_ms);
-  } else {
-    OnNotFull(Bits(picture.bytes), elapsed_ms, now_ms);
-  }
 }
 
-// With the pace that brought the first picture through.
+// With the pace that brought the first picture through. When it took long, either the way is long,
+// or the picture has filled a queue: slowly on, until the next one after a pause shows which.
 void WayMeter::Begin(const SentPicture& picture, int64_t now_ms) {
   const auto spread_ms = static_cast<double>(picture.left_ms - picture.start_ms);
-  limit_ = spread_ms > 20 ? std::max(Bits(picture.bytes) / spread_ms, kFirstLimit) : 0;
-  calm_since_ms_ = now_ms - 10000;
+  if (spread_ms <= 20) return;
+  limit_ = std::max(Bits(picture.bytes) / spread_ms, kFirstLimit);
   const int64_t took_ms = now_ms - picture.left_ms;
-  if (limit_ > 0 && took_ms > kLongestFirstMs) {
-    const auto all_ms = static_cast<double>(now_ms - picture.start_ms);
-    limit_ = std::max(Bits(picture.bytes) / all_ms, kFirstLimit);
-    calm_since_ms_ = now_ms;
-    drained_ms_ = now_ms + std::min<int64_t>(took_ms - 100, 400);
-  }
+  if (took_ms <= kLongestFirstMs) return;
+  doubt_ = {limit_, took_ms};
+  limit_ =
+      std::max(Bits(picture.bytes) / static_cast<double>(now_ms - picture.start_ms), kFirstLimit);
+  drained_ms_ = now_ms + std::min<int64_t>(took_ms - 100, kLongestPauseMs);
 }
 
-void WayMeter::OnFull(const Trial& way, int64_t now_ms) {
-  limit_before_overdue_.reset();
-  calm_since_ms_ = now_ms;
-  only_silent_ = false;
-  full_kbps_ = static_cast<int32_t>(way.kbps);
-  limit_ = std::max(kShareOfWidth * way.kbps, kLeastLimit);
+// As late without a queue as the first one.
+bool WayMeter::IsLong(const SentPicture& picture, int64_t took_ms) {
+  if (doubt_.took_ms == 0 || picture.start_ms < drained_ms_ - 20) return false;
+  const Doubt doubt = std::exchange(doubt_, {});
+  if (std::abs(took_ms - doubt.took_ms) > kAsLongMs) return false;
+  limit_ = doubt.limit;
+  return true;
+}
+
+// The receiver sees this direction alone, and what comes out of a queue is the way's width. Jitter
+// looks the same for a moment. Narrow ways let too few packets through to show it so.
+void WayMeter::OnGrowingQueue(int32_t kbps, int64_t grown_ms, int64_t now_ms) {
+  if (kbps < kNarrow || static_cast<double>(grown_ms) < kGrownMs + 2 * jitter_ms_) return;
+  const double limit = kShareOfWidth * kbps;
+  if (count_ == 0 || limit > (limit_ > 0 ? limit_ : kNoLimit)) return;
+  SetFull(kbps, static_cast<double>(pictures_[oldest_].start_ms + grown_ms), 0, now_ms);
+}
+
+// free_ms: when the pictures before the first one under way have passed.
+void WayMeter::SetFull(double kbps, double free_ms, size_t first, int64_t now_ms) {
+  limit_ = std::max(kShareOfWidth * kbps, kLeastLimit);
   was_full_ = true;
-  double free_ms = way.free_ms;
-  for (size_t i = 1; i < count_; ++i) {
+  full_kbps_ = static_cast<int32_t>(kbps);
+  calm_since_ms_ = now_ms;
+  for (size_t i = first; i < count_; ++i) {
     const SentPicture& picture = pictures_[(oldest_ + i) % kMostPictures];
-    free_ms =
-        std::max(free_ms, static_cast<double>(picture.start_ms)) + Bits(picture.bytes) / way.kbps;
+    free_ms = std::max(free_ms, static_cast<double>(picture.start_ms)) + Bits(picture.bytes) / kbps;
   }
-  drained_ms_ = std::min(static_cast<int64_t>(free_ms), now_ms + 400);
+  drained_ms_ = std::min(static_cast<int64_t>(free_ms), now_ms + kLongestPauseMs);
 }
 
 void WayMeter::OnNotFull(double bits, double elapsed_ms, int64_t now_ms) {
   const Trial& free = trials_[0];
   const double late_ms = free.mean_ms - static_cast<double>(took_.Least());
-  if (limit_ > 0 && lost_since_overdue_ && late_ms > 60 + 3 * std::sqrt(free.variance)) {
-    // All are late by as much: the queue is always full, and what doesn't fit is lost.
-    limit_ = std::max(kShareWhileLost * limit_, kLeastLimit);
-    calm_since_ms_ = now_ms;
-  } else if (IsNarrow() && !HasJitter() && last_took_ms_ - took_.Least() > kLateOnNarrowMs &&
-             late_ms > 60 + 2 * std::sqrt(step_variance_)) {
+  const double seconds = std::min(elapsed_ms, 500.0) / 1000;
+  if (IsNarrow() && !HasJitter() && last_took_ms_ - took_.Least() > kLateOnNarrowMs &&
+      late_ms > 60 + 2 * std::sqrt(step_variance_)) {
     // No width explains this queue: the other side's pictures are in it, too.
-    only_silent_ = false;
-    limit_ *= 1 - kFallOnNarrow * std::min(elapsed_ms, 500.0) / 1000;
-    limit_ = std::max(limit_, kLeastLimit);
+    limit_ = std::max(limit_ * (1 - kFallOnNarrow * seconds), kLeastLimit);
     calm_since_ms_ = now_ms;
+  } else if (!was_full_) {
+    limit_ *= 1 + kFirstRise * seconds;
   } else {
-    // Then only reports had been lost, or pictures as before.
-    const bool usually_loses = lost_share_ > kUsualLoss;
-    if (limit_before_overdue_ && (usually_loses || !lost_since_overdue_)) {
-      limit_ = *limit_before_overdue_;
-    }
     const double calm_s = static_cast<double>(now_ms - calm_since_ms_) / 1000;
     const Rise& rise = IsNarrow() ? kRiseOnNarrow : kRise;
     const double share = std::min(rise.slowest + rise.growth * calm_s, kFastestRise);
     // Small pictures don't show that a narrow way carries more.
     const double used = bits / std::max(limit_ * elapsed_ms, 1.0);
     const double shown = IsNarrow() && !HasJitter() ? std::clamp(5 * used - 2, 0.0, 1.0) : 1;
-    limit_ *= 1 + shown * share * std::min(elapsed_ms, 500.0) / 1000;
-    if (limit_ > kNoLimit) limit_ = 0;
-    was_full_ = was_full_ && limit_ > 0;
+    limit_ *= 1 + shown * share * seconds;
   }
-  limit_before_overdue_.reset();
+  if (limit_ > kNoLimit) limit_ = 0;
+  was_full_ = was_full_ && limit_ > 0;
 }
 
 }  // namespace OrvanRTC

@@ -12,7 +12,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <limits>
-#include <optional>
 
 #include "modules/vbfec/decisions/way_width.h"
 
@@ -45,13 +44,14 @@ class WayMeter {
   // On all pictures before `end`, of which `is_good` knows those that arrived.
   template <typename IsGood>
   void OnReported(uint32_t end, const IsGood& is_good, int64_t now_ms) {
+    lost_before_ = false;
     for (; count_ > 0 && pictures_[oldest_].number < end; DropOldest()) {
       const SentPicture& picture = pictures_[oldest_];
       const bool good = is_good(picture.number);
       // The next report may still call it good, and the first one says most.
       if (!good && took_.IsEmpty() && picture.number + 1 == end) break;
       if (!is_full_) lost_share_ += ((good ? 0 : 1) - lost_share_) / 16;
-      lost_since_overdue_ |= !good;
+      lost_before_ |= !good;
       PlayThrough(picture);
       if (good) {
         OnArrived(picture, picture.number + 1 == end, now_ms);
@@ -61,10 +61,10 @@ class WayMeter {
     }
   }
 
+  // The receiver sees a queue grow, out of which so much comes.
+  void OnGrowingQueue(int32_t kbps, int64_t grown_ms, int64_t now_ms);
   WayState State(int64_t now_ms) const;
   bool WasFull() const { return was_full_; }  // the limit comes from that
-  // The limit only comes from missing reports, as when many pictures get lost.
-  bool WasOnlySilent() const { return only_silent_; }
 
  private:
   static constexpr size_t kMostPictures = 64;  // further ones push out the oldest
@@ -103,7 +103,9 @@ class WayMeter {
   void PlayThrough(const SentPicture& picture);
   void OnArrived(const SentPicture& picture, bool newest, int64_t now_ms);
   void Begin(const SentPicture& picture, int64_t now_ms);
-  void OnFull(const Trial& way, int64_t now_ms);
+  void Compare(int64_t took_ms);
+  bool IsLong(const SentPicture& picture, int64_t took_ms);
+  void SetFull(double kbps, double free_ms, size_t first, int64_t now_ms);
   void OnNotFull(double bits, double elapsed_ms, int64_t now_ms);
 
   std::array<SentPicture, kMostPictures> pictures_ = {};  // under way, a ring
@@ -116,18 +118,25 @@ class WayMeter {
   WayWidth width_;
   Range took_;  // from the picture's end to the report
   int64_t last_took_ms_ = 0;
-  double step_variance_ = 0;  // from one report to the next: a queue changes slowly, jitter doesn't
   int64_t last_report_ms_ = 0;
   double limit_ = 0;  // 0: none
   bool is_full_ = false;
   bool was_full_ = false;
-  bool only_silent_ = false;
   int32_t full_kbps_ = 0;  // how wide it was then
   int64_t calm_since_ms_ = 0;
   int64_t drained_ms_ = 0;
-  std::optional<double> limit_before_overdue_;
-  bool lost_since_overdue_ = false;
-  double lost_share_ = 0;  // of the pictures, while the way wasn't full
+  // The first picture took long, and its pace would be the limit if the way itself is long.
+  struct Doubt {
+    double limit = 0;
+    int64_t took_ms = 0;  // 0: no doubt
+  };
+  Doubt doubt_;
+  double step_variance_ = 0;  // from one report to the next: a queue changes slowly, jitter doesn't
+  double jitter_ms_ = 0;      // by how much a report comes sooner than the one before, on average
+  int steps_ = 0;
+  double passed_ms_ = 0, passed_bits_ = 0;  // between reports, averages of the last few
+  bool lost_before_ = false;                // a picture since the last report
+  double lost_share_ = 0;                   // of the pictures, while the way wasn't full
 };
 
 }  // namespace OrvanRTC

@@ -12,8 +12,8 @@ namespace {
 constexpr uint32_t kTicksPerMs = 90;
 constexpr uint32_t kWindowTicks = 1000 * kTicksPerMs;
 // The sender must learn soon that the link has become narrow.
-constexpr uint32_t kShortWindowTicks = 250 * kTicksPerMs;
-constexpr int32_t kGrownQueueTicks = 150 * kTicksPerMs;
+constexpr uint32_t kShortWindowTicks = 100 * kTicksPerMs;
+constexpr int32_t kGrownQueueTicks = 60 * kTicksPerMs;
 constexpr int32_t kNoQueueTicks = 30 * kTicksPerMs;
 constexpr uint16_t kWindowPackets = 90;
 
@@ -47,7 +47,11 @@ std::optional<BandwidthFigures> BandwidthWindow::OnPacket(int64_t now_ms,
       return {};
     }
     if (newer_timestamp) last_timestamp_ = packet.timestamp;
-    if (newer_packet) last_sequence_number_ = packet.sequence_number;
+    if (newer_packet) {
+      last_sequence_number_ = packet.sequence_number;
+    } else {
+      overtaken_arrival_ = arrival;
+    }
     received_bytes_ += static_cast<int64_t>(size);
     if (!first_arrivals_.IsFull()) {
       first_arrivals_.Add(arrival);
@@ -67,8 +71,8 @@ std::optional<BandwidthFigures> BandwidthWindow::OnPacket(int64_t now_ms,
     }
     running_ = true;
     quickest_before_ = std::exchange(quickest_, arrival - packet.timestamp);
-    unqueued_arrival_ = arrival;
-    unqueued_bytes_ = 0;
+    queue_arrival_ = arrival;
+    bytes_before_queue_ = 0;
     first_arrival_ = arrival;
     first_timestamp_ = last_timestamp_ = packet.timestamp;
     first_sequence_number_ = last_sequence_number_ = packet.sequence_number;
@@ -84,18 +88,22 @@ std::optional<BandwidthFigures> BandwidthWindow::OnPacket(int64_t now_ms,
   if (TimestampDifference(took, quickest_) < 0) quickest_ = took;
   const int32_t queued =
       std::max(TimestampDifference(took, quickest_), TimestampDifference(took, quickest_before_));
-  if (queued <= kNoQueueTicks) {
-    unqueued_arrival_ = arrival;
-    unqueued_bytes_ = received_bytes_;
+  if (!std::exchange(was_queued_, queued > kNoQueueTicks)) {
+    queue_arrival_ = arrival;
+    bytes_before_queue_ = received_bytes_;
   }
-  const bool queue_grows = arrival_span > kShortWindowTicks && queued > kGrownQueueTicks;
+  // Where packets overtake each other it is jitter: a queue keeps their order.
+  const bool keeps_order = !overtaken_arrival_ || arrival - *overtaken_arrival_ > 2 * kWindowTicks;
+  const bool is_queued = keeps_order && queued > kGrownQueueTicks;
+  const bool queue_grows = is_queued && arrival_span > kShortWindowTicks;
   if (arrival_span < kWindowTicks && packets < kWindowPackets && !queue_grows) return {};
   if (media_span == 0 || arrival_span < kTicksPerMs) return {};  // a burst: nothing to divide by
 
   const int64_t faster = static_cast<int64_t>(media_span) - arrival_span;
   // What a queue lets through says how wide the link is now.
-  const int64_t bytes = queue_grows ? received_bytes_ - unqueued_bytes_ : received_bytes_;
-  const uint32_t span = queue_grows ? arrival - unqueued_arrival_ : arrival_span;
+  const int64_t bytes = is_queued ? received_bytes_ - bytes_before_queue_ : received_bytes_;
+  const uint32_t span = is_queued ? arrival - queue_arrival_ : arrival_span;
+  if (bytes == 0) return {};  // the next packet will show it
   const int64_t bits_per_s = bytes * 8000 / std::max(span / kTicksPerMs, 1u);
   const uint32_t media_time = latest_timestamps_.Average() - first_timestamps_.Average();
   const uint32_t arrival_time = latest_arrivals_.Average() - first_arrivals_.Average();

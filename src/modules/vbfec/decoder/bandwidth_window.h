@@ -54,14 +54,16 @@ class BandwidthWindow {
   uint32_t last_timestamp_ = 0;
   uint16_t first_sequence_number_ = 0;
   uint16_t last_sequence_number_ = 0;
-  int64_t received_bytes_ = 0;  // without the first packet
+  std::optional<uint32_t> overtaken_arrival_;  // of the last packet that came after a later one
+  int64_t received_bytes_ = 0;                 // without the first packet
   // How long the quickest packets of this window and of the one before took; only differences
   // count.
   uint32_t quickest_ = 0;
   uint32_t quickest_before_ = 0;
-  // When the last packet came that had not been queued, and the bytes until then.
-  uint32_t unqueued_arrival_ = 0;
-  int64_t unqueued_bytes_ = 0;
+  // When the first packet came out of the present queue, and the bytes until then.
+  bool was_queued_ = false;
+  uint32_t queue_arrival_ = 0;
+  int64_t bytes_before_queue_ = 0;
   Readings latest_arrivals_;
   Readings latest_timestamps_;
   Readings first_arrivals_;  // of the stream
