@@ -77,12 +77,19 @@ int32_t PictureFlow::KeyPace() const {
 
 PacketPlan PictureFlow::OnPicture(uint32_t number, bool key_frame, size_t bytes, int64_t now_ms,
                                   ReceiverFeedbackSet* receivers) {
+  const int32_t fec_level = BcManager::GetInstance()->GetFecRatioLevel();
+  if (receivers->HasNobody()) {
+    // There is no way yet to spread it for, and whoever joins gets a key picture of his own at once.
+    left_ms_ = now_ms;
+    last_is_key_ = false;
+    return PlanPackets(bytes, fec_level);
+  }
   int32_t pace = key_frame ? KeyPace() : Pace();
   if (bytes > kLongPicture && way_.width_kbps > 0 && !way_.is_overdue) {
     // No queue has room for all of it, and small pictures may have left without a limit.
     pace = std::clamp(way_.width_kbps * 9 / 10, kSlowestPace, kFastPace);
   }
-  PacketPlan plan = PlanPackets(bytes, BcManager::GetInstance()->GetFecRatioLevel(), pace);
+  PacketPlan plan = PlanPackets(bytes, fec_level, pace);
   // Few ways are as narrow as the first pace, at which a page of text would take seconds.
   if (key_frame && !any_confirmed_ && unconfirmed_keys_ == 0) {
     plan.rising_packets = plan.data_packets;
