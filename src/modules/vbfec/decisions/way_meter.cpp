@@ -147,6 +147,7 @@ void WayMeter::OnArrived(const SentPicture& picture, bool newest, int64_t now_ms
   } else {
     OnNotFull(Bits(picture.bytes), elapsed_ms, now_ms);
   }
+  if (!IsNarrow()) wide_took_ms_ = took_.Least();
 }
 
 void WayMeter::Compare(int64_t took_ms) {
@@ -185,7 +186,8 @@ bool WayMeter::IsLong(const SentPicture& picture, int64_t took_ms) {
 // The receiver sees this direction alone, and what comes out of a queue is the way's width. Jitter
 // looks the same for a moment. Narrow ways let too few packets through to show it so.
 void WayMeter::OnGrowingQueue(int32_t kbps, int64_t grown_ms, int64_t now_ms) {
-  if (kbps < kNarrow || static_cast<double>(grown_ms) < kGrownMs + 2 * jitter_ms_) return;
+  if ((kbps < kNarrow && IsNarrow()) || static_cast<double>(grown_ms) < kGrownMs + 2 * jitter_ms_)
+    return;
   const double limit = kShareOfWidth * kbps;
   if (count_ == 0 || limit > (limit_ > 0 ? limit_ : kNoLimit)) return;
   SetFull(kbps, static_cast<double>(pictures_[oldest_].start_ms + grown_ms), 0, now_ms);
@@ -204,6 +206,14 @@ void WayMeter::SetFull(double kbps, double free_ms, size_t first, int64_t now_ms
   drained_ms_ = std::min(static_cast<int64_t>(free_ms), now_ms + kLongestPauseMs);
 }
 
+// A narrow way takes a while for the shortest picture. Unless it was wide before, that is part of
+// the least time that is known.
+bool WayMeter::PassesAtOnce() const {
+  constexpr double kShortPictureBits = 8 * 300;
+  return IsNarrow() && wide_took_ms_ > 0 &&
+         static_cast<double>(last_took_ms_ - wide_took_ms_) < kShortPictureBits / limit_ / 2;
+}
+
 void WayMeter::OnNotFull(double bits, double elapsed_ms, int64_t now_ms) {
   const Trial& free = trials_[0];
   const double late_ms = free.mean_ms - static_cast<double>(took_.Least());
@@ -213,7 +223,8 @@ void WayMeter::OnNotFull(double bits, double elapsed_ms, int64_t now_ms) {
     // No width explains this queue: the other side's pictures are in it, too.
     limit_ = std::max(limit_ * (1 - kFallOnNarrow * seconds), kLeastLimit);
     calm_since_ms_ = now_ms;
-  } else if (!was_full_) {
+  } else if (!was_full_ || PassesAtOnce()) {
+    was_full_ = false;
     limit_ *= 1 + kFirstRise * seconds;
   } else {
     const double calm_s = static_cast<double>(now_ms - calm_since_ms_) / 1000;

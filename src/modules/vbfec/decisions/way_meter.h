@@ -106,6 +106,7 @@ class WayMeter {
   void Compare(int64_t took_ms);
   bool IsLong(const SentPicture& picture, int64_t took_ms);
   void SetFull(double kbps, double free_ms, size_t first, int64_t now_ms);
+  bool PassesAtOnce() const;
   void OnNotFull(double bits, double elapsed_ms, int64_t now_ms);
 
   std::array<SentPicture, kMostPictures> pictures_ = {};  // under way, a ring
@@ -118,6 +119,7 @@ class WayMeter {
   WayWidth width_;
   Range took_;  // from the picture's end to the report
   int64_t last_took_ms_ = 0;
+  int64_t wide_took_ms_ = 0;  // the least, when the way last seemed wide; 0: never
   int64_t last_report_ms_ = 0;
   double limit_ = 0;  // 0: none
   bool is_full_ = false;
