@@ -111,6 +111,19 @@ TEST_F(Vp8RateControl, KeepsToTheRateOverTime) {
   }
 }
 
+TEST_F(Vp8RateControl, KeyPicturesOfANarrowWayAreSmallAfterFineOnesToo) {
+  const DrawnClip scene("pan", 640, 360);
+  Vp8Settings settings(640, 360);
+  settings.flags = VID_CODEC_FRAME_ID_MODE;
+  Vp8Session stream(settings);
+  stream.Extra().target_bitrate = 95;
+  const size_t first = stream.Code(scene.Draw(0)).bytes.size();
+  stream.Extra().target_bitrate = 2000;
+  for (int i = 1; i < 30; ++i) stream.Code(scene.Draw(i));
+  stream.Extra().target_bitrate = 95;
+  EXPECT_LT(stream.Code(scene.Draw(30), VP8_EFLAG_FORCE_KEY).bytes.size(), 2 * first);
+}
+
 // What cannot be made small takes its time, but not that of the pictures after it.
 TEST_F(Vp8RateControl, PicturesAreBackSoonAfterAStorm) {
   const DrawnClip scene("still", 320, 240), storm("noise", 320, 240);

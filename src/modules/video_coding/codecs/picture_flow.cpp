@@ -79,7 +79,7 @@ PacketPlan PictureFlow::OnPicture(uint32_t number, bool key_frame, size_t bytes,
                                   ReceiverFeedbackSet* receivers) {
   const int32_t fec_level = BcManager::GetInstance()->GetFecRatioLevel();
   if (receivers->HasNobody()) {
-    // There is no way yet to spread it for, and whoever joins gets a key picture of his own at once.
+    // There is no way yet to spread it for, and whoever joins gets a key picture of his own.
     left_ms_ = now_ms;
     last_is_key_ = false;
     return PlanPackets(bytes, fec_level);

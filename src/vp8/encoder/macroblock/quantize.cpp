@@ -71,6 +71,13 @@ void Quantise(vp8_macroblock* x, int first, int last) {
   for (int i = first; i <= last; ++i) x->quantize_b(&x->block[i], &x->xd.block[i]);
 }
 
+// One as fine as the frames before it, which may be those of another call, would fill the way.
+bool IsKeyFrameOfNarrowWay(const vp8_comp& cpi) {
+  constexpr int64_t kNarrow = 100000;  // bit/s
+  return cpi.common.frame_id_mode && cpi.common.frame_type == VP8_KEY_FRAME &&
+         cpi.rc.target_bandwidth <= kNarrow;
+}
+
 }  // namespace
 
 void vp8_init_quantizer_tables(vp8_comp* cpi) {
@@ -93,7 +100,8 @@ void vp8_set_quantizer(vp8_comp* cpi, int q) {
   } else if (before != 0) {
     int finest = before - kLargestChange;
     if (cpi->careful_frames > 0) finest = std::max(finest, cpi->sent_qindex - kCarefulChange);
-    q = std::min(std::max(q, finest), before + kLargestChange);
+    q = std::max(q, finest);
+    if (!IsKeyFrameOfNarrowWay(*cpi)) q = std::min(q, before + kLargestChange);
   }
   cm.base_qindex = q;
   cm.y1_dc_delta_q = cm.y2_ac_delta_q = cm.uv_dc_delta_q = cm.uv_ac_delta_q = 0;
