@@ -508,7 +508,7 @@ TEST(BandwidthWindowTest, MeasuresRateAndDelay) {
   const BandwidthCase cases[] = {
       {"in step", 50, 1, 9, 0},
       {"many packets", 400, 1, 43, 0},
-      {"media of 1 s within 1.1 s", 50, 1 / 1.1, 28, -10},
+      {"media of 1 s within 1.1 s", 50, 1 / 1.1, 18, -10},
       {"media of 1 s within 0.8 s", 50, 1 / 0.8, 9, 19},
       {"a queue that grows quickly", 50, 0.5, 71, -100},
       {"arrivals wrap", 50, 1, 9, 0, kArrivalWraps - 5000},

@@ -25,6 +25,7 @@ struct SizeLimit {
 };
 
 constexpr int32_t kGrowsPercent = 5;  // in a second; far more in shorter windows
+constexpr int32_t kSurelyGrowsPercent = 40;
 
 constexpr SizeLimit LimitFor(int32_t pixels) {
   if (pixels > 307200) return {1000, 400, 500};
@@ -51,7 +52,9 @@ void SendDecisions::OnNetworkReport(const NetworkReport& report, int64_t now_ms)
                                                  : (7 * smoothed_loss_ + report.loss) / 8;
   shorter_ms_[reports_++ % shorter_ms_.size()] = report.shorter_ms;
   const auto known = std::span(shorter_ms_).first(std::min(reports_, shorter_ms_.size()));
-  if (report.faster_percent < -kGrowsPercent) {
+  // On a way that loses much little arrives, too; a queue there shows more clearly.
+  const int32_t grows_percent = report.bandwidth_kbps < 150 ? kSurelyGrowsPercent : kGrowsPercent;
+  if (report.faster_percent < -grows_percent) {
     way_.OnGrowingQueue(static_cast<int32_t>(report.bandwidth_kbps),
                         int64_t{std::ranges::max(known)} - report.shorter_ms, now_ms);
   }

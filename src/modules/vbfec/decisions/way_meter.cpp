@@ -16,7 +16,7 @@ constexpr double kFirstLimit = 40;
 constexpr int64_t kLongestFirstMs = 300;  // a longer one may have waited in a queue
 constexpr int64_t kAsLongMs = 25;         // two pictures that differ by less had no queue
 constexpr int64_t kLongestPauseMs = 400;
-constexpr double kGrownMs = 25;
+constexpr double kGrownMs = 21;
 constexpr double kFirstRise =
     1.1;  // each second, as long as the way has never been full: threefold
 
@@ -42,7 +42,7 @@ struct Rise {
   double growth;
 };
 constexpr Rise kRise = {0.1, 0.15};
-constexpr Rise kRiseOnNarrow = {0.05, 0.05};
+constexpr Rise kRiseOnNarrow = {0.05, 0.15};
 constexpr double kFastestRise = 1;
 
 double Bits(size_t bytes) { return 8 * static_cast<double>(bytes); }
@@ -184,12 +184,10 @@ bool WayMeter::IsLong(const SentPicture& picture, int64_t took_ms) {
 }
 
 // The receiver sees this direction alone, and what comes out of a queue is the way's width. Jitter
-// looks the same for a moment. Narrow ways let too few packets through to show it so.
+// looks the same for a moment, and what comes as fast as it left had no queue.
 void WayMeter::OnGrowingQueue(int32_t kbps, int64_t grown_ms, int64_t now_ms) {
-  if ((kbps < kNarrow && IsNarrow()) || static_cast<double>(grown_ms) < kGrownMs + 2 * jitter_ms_)
-    return;
-  const double limit = kShareOfWidth * kbps;
-  if (count_ == 0 || limit > (limit_ > 0 ? limit_ : kNoLimit)) return;
+  if (static_cast<double>(grown_ms) < kGrownMs + 2 * jitter_ms_) return;
+  if (count_ == 0 || kbps > (limit_ > 0 ? kShareOfWidth * limit_ : kNoLimit)) return;
   SetFull(kbps, static_cast<double>(pictures_[oldest_].start_ms + grown_ms), 0, now_ms);
 }
 

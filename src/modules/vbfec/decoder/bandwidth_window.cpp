@@ -13,7 +13,7 @@ constexpr uint32_t kTicksPerMs = 90;
 constexpr uint32_t kWindowTicks = 1000 * kTicksPerMs;
 // The sender must learn soon that the link has become narrow.
 constexpr uint32_t kShortWindowTicks = 100 * kTicksPerMs;
-constexpr int32_t kGrownQueueTicks = 60 * kTicksPerMs;
+constexpr int32_t kGrownQueueTicks = 90 * kTicksPerMs;
 constexpr int32_t kNoQueueTicks = 30 * kTicksPerMs;
 constexpr uint16_t kWindowPackets = 90;
 
@@ -97,6 +97,8 @@ std::optional<BandwidthFigures> BandwidthWindow::OnPacket(int64_t now_ms,
   const bool is_queued = keeps_order && queued > kGrownQueueTicks;
   const bool queue_grows = is_queued && arrival_span > kShortWindowTicks;
   if (arrival_span < kWindowTicks && packets < kWindowPackets && !queue_grows) return {};
+  // A queue that has just begun doesn't show the width yet.
+  if (was_queued_ && keeps_order && !queue_grows && arrival_span < kWindowTicks * 5 / 4) return {};
   if (media_span == 0 || arrival_span < kTicksPerMs) return {};  // a burst: nothing to divide by
 
   const int64_t faster = static_cast<int64_t>(media_span) - arrival_span;
