@@ -142,11 +142,13 @@ TEST_P(NarrowLink, PicturesComeThrough) {
     for (size_t i = 0; i < reached.size(); ++i) {
       const Figures got = Measure(call, row.figures[i], codec);
       Figures& sum = reached[i];
-      if (run == 0) sum = got;
-      for (const Limit& limit : kLimits) {
-        if (run > 0) sum.*limit.field += got.*limit.field;
+      if (run == 0) {
+        sum = got;
+        continue;
       }
-      sum.worst_pictures = run == 0 ? got.pictures : std::min(sum.worst_pictures, got.pictures);
+      const double worst = std::min(sum.worst_pictures, got.worst_pictures);
+      for (const Limit& limit : kLimits) sum.*limit.field += got.*limit.field;
+      sum.worst_pictures = worst;
     }
     if (codec == kVideoCodecVP8) {
       EXPECT_LE(call.members[1]->key_pictures_ms.size(), row.vp8_key_pictures);
