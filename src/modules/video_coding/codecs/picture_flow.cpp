@@ -10,12 +10,12 @@ namespace {
 
 constexpr int64_t kLeadMs = 10;
 constexpr int64_t kLongestPauseMs = 250;
-constexpr int64_t kFirstKeyTimeoutMs = 600;  // a narrow way needs that
+constexpr int64_t kFirstKeyTimeoutMs = 1000;  // a narrow way needs that
 constexpr int64_t kLongestKeyTimeoutMs = 1300;
 constexpr int32_t kFastPace = 2000;  // of a long picture on a free way
 constexpr int32_t kFullPace = 400;   // where a way without a limit begins to have one
 constexpr int32_t kFirstPace = 200;
-constexpr int32_t kFirstKeyKbps = 95;  // coarse; what follows sharpens it
+constexpr int32_t kFirstKeyKbps = 65;  // coarse; what follows sharpens it
 constexpr int32_t kSlowestPace = 40;
 constexpr int32_t kMostAttempts = 2;
 constexpr int32_t kMostUnconfirmed = 5;
