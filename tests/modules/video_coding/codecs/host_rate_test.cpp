@@ -58,9 +58,10 @@ TEST_P(HostRateTest, PicturesAreFluentAgain) {
     loop_.interval_ms = slow ? 1000 : 66;
     loop_.Run(slow ? 10 : 150, 0, slow ? "pan" : "noise");
     loop_.interval_ms = 66;
+    loop_.Run(30, 0);  // the last of the large ones took the rate of a second or two
     loop_.key_frames = loop_.other_frames = 0;
     loop_.Run(45, 0);
-    EXPECT_GT(loop_.key_frames + loop_.other_frames, 30) << before;
+    EXPECT_GT(loop_.key_frames + loop_.other_frames, 40) << before;
   }
 }
 

@@ -191,7 +191,7 @@ TEST_F(AVEncoderTest, RefusesWhatItCannotUse) {
   SetPicture(320, 180);
   EXPECT_EQ(Send(), "-1") << "not asked for";
   SetPicture(640, 360);
-  EXPECT_EQ(Send(700), "key 1");
+  EXPECT_EQ(Send(1100), "key 1");
   h264.main_bytes = [] { return -1; };
   EXPECT_EQ(Send(1400), "-1");
   h264.main_bytes = nullptr;
@@ -204,12 +204,12 @@ TEST_F(AVEncoderTest, OnlyKeyFramesLeaveUntilOneIsConfirmed) {
     Start(codec);
     encoder_.AddStream(1, receiver_.manager);
     std::vector<int64_t> key_frames;
-    for (int i = 0; i < 2000; ++i) {
+    for (int i = 0; i < 2700; ++i) {
       const std::string sent = Send(1);
       if (sent == "-") continue;
       EXPECT_EQ(sent, "key " + std::to_string(key_frames.size()));
       if (!key_frames.empty()) {
-        const int64_t interval_ms = key_frames.size() == 1 ? 600 : 1200;
+        const int64_t interval_ms = key_frames.size() == 1 ? 1000 : 1300;
         EXPECT_NEAR(now_ms - key_frames.back(), interval_ms, 100) << "and the packets' time";
       }
       key_frames.push_back(now_ms);
@@ -219,8 +219,8 @@ TEST_F(AVEncoderTest, OnlyKeyFramesLeaveUntilOneIsConfirmed) {
     EXPECT_EQ(key_frames.size(), 3u);
     VideoEncoderStatistics statistics;
     encoder_.EncoderStatistics(&statistics);
-    EXPECT_EQ(statistics.encode_calls, 2000);
-    EXPECT_EQ(statistics.delivered_frames + statistics.withheld_frames, 2000);
+    EXPECT_EQ(statistics.encode_calls, 2700);
+    EXPECT_EQ(statistics.delivered_frames + statistics.withheld_frames, 2700);
   }
 }
 
@@ -228,10 +228,10 @@ TEST_F(AVEncoderTest, AConfirmationConnects) {
   Start();
   encoder_.AddStream(1, receiver_.manager);
   EXPECT_EQ(Send(), "key 0");
-  EXPECT_EQ(h264.TakeCalls(), "258=1, confirmed, 260=1, 512=95, 262=0, encode");
+  EXPECT_EQ(h264.TakeCalls(), "258=1, confirmed, 260=1, 512=65, 262=0, encode");
   EXPECT_EQ(Send(), "-");
   EXPECT_EQ(h264.TakeCalls(), "") << "it waits";
-  EXPECT_EQ(Send(600), "key 1");
+  EXPECT_EQ(Send(1000), "key 1");
   h264.TakeCalls();
   receiver_.Report(0, "1");  // late, but the receiver follows
   EXPECT_EQ(Send(), "delta 2");
@@ -270,7 +270,7 @@ TEST_F(AVEncoderTest, PicturesWaitForAFullLink) {
   receiver_.Report(6, "1");
   h264.TakeCalls();
   EXPECT_EQ(Send(500), "delta 7");
-  EXPECT_EQ(h264.TakeCalls(), "258=1, confirmed 6, 512=144, 262=1, encode") << "it rises again";
+  EXPECT_EQ(h264.TakeCalls(), "258=1, confirmed 6, 512=200, 262=1, encode") << "as before";
 }
 
 TEST_F(AVEncoderTest, RatesFollowTheReports) {

@@ -147,12 +147,12 @@ TEST_F(VP8EncoderImplTest, OnlyKeyFramesLeaveUntilOneIsConfirmed) {
     Start(codec);
     Send();
     std::vector<int64_t> key_frames;
-    for (int i = 0; i < 2000; ++i) {
+    for (int i = 0; i < 2700; ++i) {
       const std::string sent = Send(1, kKeyFrame);
       if (sent == "-1") continue;
       EXPECT_EQ(sent, "key " + std::to_string(key_frames.size()));
       if (!key_frames.empty()) {
-        const int64_t interval_ms = key_frames.size() == 1 ? 600 : 1200;
+        const int64_t interval_ms = key_frames.size() == 1 ? 1000 : 1300;
         EXPECT_NEAR(now_ms - key_frames.back(), interval_ms, 100) << "and the packets' time";
       }
       key_frames.push_back(now_ms);
@@ -166,10 +166,10 @@ TEST_F(VP8EncoderImplTest, ConfirmationsAndReportsRunTheCall) {
   Start();
   EXPECT_EQ(Send(), "-622") << "the first one ever";
   EXPECT_EQ(Send(), "key 0");
-  EXPECT_EQ(vp8.TakeCalls(), "640x360 key at 95");
+  EXPECT_EQ(vp8.TakeCalls(), "640x360 key at 65");
   EXPECT_EQ(Send(), "-1");
   EXPECT_EQ(vp8.TakeCalls(), "") << "it waits";
-  EXPECT_EQ(Send(600), "key 1");
+  EXPECT_EQ(Send(1000), "key 1");
   vp8.TakeCalls();
   receiver_.Report(0, "1");  // late, but the receiver follows
   EXPECT_EQ(Send(), "delta 2");
