@@ -17,6 +17,7 @@ constexpr int64_t kLongestFirstMs = 300;  // a longer one may have waited in a q
 constexpr int64_t kAsLongMs = 25;         // two pictures that differ by less had no queue
 constexpr int64_t kLongestPauseMs = 400;
 constexpr double kGrownMs = 21;
+constexpr double kMuchLoss = 0.1;  // of the pictures
 constexpr double kFirstRise =
     1.1;  // each second, as long as the way has never been full: threefold
 
@@ -187,6 +188,7 @@ bool WayMeter::IsLong(const SentPicture& picture, int64_t took_ms) {
 // looks the same for a moment, and what comes as fast as it left had no queue.
 void WayMeter::OnGrowingQueue(int32_t kbps, int64_t grown_ms, int64_t now_ms) {
   if (static_cast<double>(grown_ms) < kGrownMs + 2 * jitter_ms_) return;
+  if (kbps < kNarrow && lost_share_ > kMuchLoss) return;  // so little comes where much is lost
   if (count_ == 0 || kbps > (limit_ > 0 ? kShareOfWidth * limit_ : kNoLimit)) return;
   SetFull(kbps, static_cast<double>(pictures_[oldest_].start_ms + grown_ms), 0, now_ms);
 }
