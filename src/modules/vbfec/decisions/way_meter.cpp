@@ -180,7 +180,11 @@ void WayMeter::Begin(const SentPicture& picture, int64_t now_ms) {
 bool WayMeter::IsLong(const SentPicture& picture, int64_t took_ms) {
   if (doubt_.took_ms == 0 || picture.start_ms < drained_ms_ - 20) return false;
   const Doubt doubt = std::exchange(doubt_, {});
-  if (std::abs(took_ms - doubt.took_ms) > kAsLongMs) return false;
+  if (std::abs(took_ms - doubt.took_ms) > kAsLongMs) {
+    was_full_ = true;  // from the first picture on
+    calm_since_ms_ = last_report_ms_;
+    return false;
+  }
   limit_ = doubt.limit;
   return true;
 }
