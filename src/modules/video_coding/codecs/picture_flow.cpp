@@ -82,7 +82,8 @@ int32_t PictureFlow::KeyPace() const {
 PacketPlan PictureFlow::OnPicture(uint32_t number, bool key_frame, size_t bytes, int64_t now_ms,
                                   ReceiverFeedbackSet* receivers) {
   const int32_t fec_level = BcManager::GetInstance()->GetFecRatioLevel();
-  if (receivers->HasNobody()) {
+  if (receivers->HasNobody()) unconfirmed_keys_ = 0;  // nobody could confirm them
+  if (!key_frame && receivers->HasNobody()) {
     // There is no way yet to spread it for, and whoever joins gets a key picture of his own.
     left_ms_ = now_ms;
     last_is_key_ = false;
