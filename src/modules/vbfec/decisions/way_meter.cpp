@@ -34,6 +34,7 @@ constexpr double kUnexplainedOnNarrow = 0.65;
 constexpr double kShareOfPassed = 0.7;  // reports may bunch
 constexpr double kShareOfWidth = 0.9;
 constexpr int64_t kLateOnNarrowMs = 100;
+constexpr double kLateAndLostMs = 200;
 constexpr double kLateMs = 60;         // then the way isn't free
 constexpr double kFallOnNarrow = 0.4;  // each second
 constexpr double kJitterMs = 80;       // from one report to the next
@@ -224,13 +225,21 @@ void WayMeter::OnNotFull(double bits, double elapsed_ms, int64_t now_ms) {
   const double late_ms = free.mean_ms - static_cast<double>(took_.Least());
   const double seconds = std::min(elapsed_ms, 500.0) / 1000;
   const int64_t newest_late_ms = last_took_ms_ - took_.Least();
+  if (lost_before_ && static_cast<double>(newest_late_ms) > kLateAndLostMs + 4 * jitter_ms_) {
+    // The queue is full, and what doesn't fit is lost. A longer way loses nothing, a way that only
+    // loses isn't late.
+    limit_ = std::max(std::min(limit_ > 0 ? limit_ : kNoLimit, 2 * kNarrow) / 2, kLeastLimit);
+    was_full_ = true;
+    calm_since_ms_ = now_ms;
+    drained_ms_ = now_ms + std::min(newest_late_ms, kLongestPauseMs);
+    return;
+  }
   if (limit_ > 0 && (IsNarrow() || !was_full_) && !HasJitter() &&
       newest_late_ms > kLateOnNarrowMs && late_ms > 60 + 2 * std::sqrt(step_variance_)) {
     // No width explains this queue: the other side's pictures are in it, too.
     limit_ = std::max(limit_ * (1 - kFallOnNarrow * seconds), kLeastLimit);
     calm_since_ms_ = now_ms;
   } else if (!was_full_ || PassesAtOnce()) {
-    was_full_ = false;
     if (HasJitter() || static_cast<double>(newest_late_ms) < kLateMs + 2 * jitter_ms_) {
       limit_ *= 1 + kFirstRise * seconds;
     }
