@@ -228,7 +228,7 @@ void WayMeter::OnNotFull(double bits, double elapsed_ms, int64_t now_ms) {
   if (lost_before_ && static_cast<double>(newest_late_ms) > kLateAndLostMs + 4 * jitter_ms_) {
     // The queue is full, and what doesn't fit is lost. A longer way loses nothing, a way that only
     // loses isn't late.
-    limit_ = std::max(std::min(limit_ > 0 ? limit_ : kNoLimit, 2 * kNarrow) / 2, kLeastLimit);
+    limit_ = std::max(std::min(limit_ > 0 ? limit_ : kNarrow, kNarrow) / 2, kLeastLimit);
     was_full_ = true;
     calm_since_ms_ = now_ms;
     drained_ms_ = now_ms + std::min(newest_late_ms, kLongestPauseMs);
