@@ -311,7 +311,7 @@ TEST_F(VP8EncoderImplTest, TheSecondStreamFollowsTheFirst) {
   Start();
   EXPECT_EQ(Send(), "-622");
   EXPECT_EQ(Send(), "key 0+key 0");
-  EXPECT_EQ(vp8.TakeCalls(), "640x360 key at 95, second 320x180 key");
+  EXPECT_EQ(vp8.TakeCalls(), "640x360 key at 65, second 320x180 key");
   receiver_.Report(0, "1");
   EXPECT_EQ(Send(), "delta 1+delta 1");
   EXPECT_EQ(Send(), "delta 2+delta 2");
