@@ -16,10 +16,10 @@ constexpr double kFirstLimit = 40;
 constexpr int64_t kLongestFirstMs = 300;  // a longer one may have waited in a queue
 constexpr int64_t kAsLongMs = 25;         // two pictures that differ by less had no queue
 constexpr int64_t kLongestPauseMs = 400;
-constexpr double kGrownMs = 21;
+constexpr double kGrownMs = 21;    // that a receiver's queue has, at least
 constexpr double kMuchLoss = 0.1;  // of the pictures
-constexpr double kFirstRise =
-    1.1;  // each second, as long as the way has never been full: threefold
+// Each second, as long as the way has never been full: threefold.
+constexpr double kFirstRise = 1.1;
 
 // Each width is so much larger than the one before.
 constexpr double kWidthStep = 1.2;

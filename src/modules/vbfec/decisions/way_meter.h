@@ -1,5 +1,5 @@
-// What the way to a remote user carries, read from how long the reports on single pictures take.
-// They show a full way long before the user's next figures on the network do.
+// What the way to a remote user carries, read from how long the reports on single pictures take,
+// and from what the user tells of a queue that grows. Reports that are missing change nothing here.
 //
 // For each of some widths it plays through how long the pictures would have waited on such a way.
 // The reports of a full way come as late as one of these says. Jitter, and a way that became
