@@ -254,7 +254,7 @@ TEST(WayMeter, FollowsAReceiverWhoSeesAQueueGrow) {
     int32_t kbps;
     int64_t grown_ms;
     int32_t limit;
-  } cases[] = {{300, 60, 270}, {300, 10, 0}, {5000, 200, 0}};
+  } cases[] = {{300, 60, 270}, {300, 10, 0}, {5000, 200, 0}, {0, 200, 25}};
   for (const auto& one : cases) {
     WayMeter way;
     for (uint32_t number = 0; number < 12; ++number) {
