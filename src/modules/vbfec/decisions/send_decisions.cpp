@@ -53,7 +53,8 @@ void SendDecisions::OnNetworkReport(const NetworkReport& report, int64_t now_ms)
   shorter_ms_[reports_++ % shorter_ms_.size()] = report.shorter_ms;
   const auto known = std::span(shorter_ms_).first(std::min(reports_, shorter_ms_.size()));
   // On a way that loses much little arrives, too; a queue there shows more clearly.
-  const int32_t grows_percent = report.bandwidth_kbps < 150 ? kSurelyGrowsPercent : kGrowsPercent;
+  const int32_t grows_percent =
+      report.bandwidth_kbps < kNarrowWay ? kSurelyGrowsPercent : kGrowsPercent;
   if (report.faster_percent < -grows_percent) {
     way_.OnGrowingQueue(static_cast<int32_t>(report.bandwidth_kbps),
                         int64_t{std::ranges::max(known)} - report.shorter_ms, now_ms);
@@ -102,7 +103,7 @@ SendDecisions::Outcome SendDecisions::CheckBandwidth(int32_t picture_pixels) {
     fec_level_ = smoothed_loss_ <= 0.15 ? 3 : smoothed_loss_ <= 0.25 ? 2 : 1;
   }
   const int32_t way_kbps = way_.State(0).limit_kbps;
-  const bool is_narrow = way_kbps > 0 && way_kbps < 150;
+  const bool is_narrow = way_kbps > 0 && way_kbps < kNarrowWay;
   if (max_video_bandwidth_ < 150 || is_narrow) fec_level_ = 0;
   if (forced_fec_level_ != 0) fec_level_ = forced_fec_level_;
   if (fec_mode_ == 1) fec_level_ = 0;

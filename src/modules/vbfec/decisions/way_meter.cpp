@@ -10,8 +10,7 @@ namespace {
 constexpr int64_t kOverdueMs = 100;
 constexpr int64_t kMostTookMs = 800;  // beyond the least
 constexpr double kNoLimit = 1000;     // above it the way counts as free
-constexpr double kNarrow = 150;
-constexpr double kLeastLimit = 25;  // the voice has less
+constexpr double kLeastLimit = 25;    // the voice has less
 constexpr double kFirstLimit = 40;
 constexpr int64_t kLongestFirstMs = 300;  // a longer one may have waited in a queue
 constexpr int64_t kAsLongMs = 25;         // two pictures that differ by less had no queue
@@ -68,7 +67,7 @@ WayMeter::WayMeter() {
   for (size_t i = 1; i < trials_.size(); ++i, kbps *= kWidthStep) trials_[i].kbps = kbps;
 }
 
-bool WayMeter::IsNarrow() const { return limit_ > 0 && limit_ < kNarrow; }
+bool WayMeter::IsNarrow() const { return limit_ > 0 && limit_ < kNarrowWay; }
 bool WayMeter::HasJitter() const { return step_variance_ > kJitterMs * kJitterMs; }
 
 void WayMeter::DropOldest() {
@@ -194,7 +193,7 @@ bool WayMeter::IsLong(const SentPicture& picture, int64_t took_ms) {
 // looks the same for a moment, and what comes as fast as it left had no queue.
 void WayMeter::OnGrowingQueue(int32_t kbps, int64_t grown_ms, int64_t now_ms) {
   if (static_cast<double>(grown_ms) < kGrownMs + 2 * jitter_ms_) return;
-  if (kbps < kNarrow && lost_share_ > kMuchLoss) return;  // so little comes where much is lost
+  if (kbps < kNarrowWay && lost_share_ > kMuchLoss) return;  // so little comes where much is lost
   if (count_ == 0 || kbps > (limit_ > 0 ? kShareOfWidth * limit_ : kNoLimit)) return;
   SetFull(kbps, static_cast<double>(pictures_[oldest_].start_ms + grown_ms), 0, now_ms);
 }
@@ -229,7 +228,7 @@ void WayMeter::OnNotFull(double bits, double elapsed_ms, int64_t now_ms) {
   if (lost_before_ && static_cast<double>(newest_late_ms) > kLateAndLostMs + 4 * jitter_ms_) {
     // The queue is full, and what doesn't fit is lost. A longer way loses nothing, a way that only
     // loses isn't late.
-    limit_ = std::max(std::min(limit_ > 0 ? limit_ : kNarrow, kNarrow) / 2, kLeastLimit);
+    limit_ = std::max((IsNarrow() ? limit_ : kNarrowWay) / 2, kLeastLimit);
     was_full_ = true;
     calm_since_ms_ = now_ms;
     drained_ms_ = now_ms + std::min(newest_late_ms, kLongestPauseMs);

@@ -27,6 +27,7 @@ struct SentPicture {
 };
 
 constexpr size_t kLongPicture = 40000;  // bytes; more than a queue has room for
+constexpr double kNarrowWay = 150;      // kbit/s; below it the voice needs much of the way
 
 // What one way, or the best of several, allows.
 struct WayState {

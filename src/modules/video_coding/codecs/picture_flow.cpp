@@ -44,8 +44,7 @@ bool PictureFlow::MustWait(int64_t now_ms) const {
 bool PictureFlow::IsNextKeyDue(int64_t last_key_ms, int64_t timeout_ms, int64_t now_ms) const {
   if (!any_confirmed_) timeout_ms = std::max(timeout_ms, kFirstKeyTimeoutMs);
   const int64_t wait_ms = timeout_ms << std::max(unconfirmed_keys_ - 1, 0);
-  const int64_t longest_ms =
-      any_confirmed_ && way_.limit_kbps == 0 ? kLongestKeyTimeoutMs / 2 : kLongestKeyTimeoutMs;
+  const int64_t longest_ms = WasWide() ? kLongestKeyTimeoutMs / 2 : kLongestKeyTimeoutMs;
   return now_ms - std::max(last_key_ms, left_ms_) >= std::min(wait_ms, longest_ms);
 }
 
@@ -72,8 +71,7 @@ int32_t PictureFlow::Pace() const {
 // Of a key picture after others that nobody confirmed half of the last one's.
 int32_t PictureFlow::KeyPace() const {
   int32_t halvings = any_confirmed_ ? unconfirmed_keys_ - 1 : unconfirmed_keys_;
-  // It was wide, and may be again.
-  if (any_confirmed_ && way_.limit_kbps == 0) halvings = std::min(halvings, 1);
+  if (WasWide()) halvings = std::min(halvings, 1);
   if (halvings < 0) return Pace();
   const int32_t first = way_.limit_kbps == 0 ? kFirstPace : std::min(way_.limit_kbps, kFirstPace);
   return std::max(first >> halvings, kSlowestPace);

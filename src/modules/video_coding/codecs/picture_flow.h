@@ -45,6 +45,8 @@ class PictureFlow {
                        ReceiverFeedbackSet* receivers);
 
  private:
+  // When pictures last came through, and it may be again.
+  bool WasWide() const { return any_confirmed_ && way_.limit_kbps == 0; }
   int32_t Pace() const;
   int32_t KeyPace() const;
 
