@@ -148,7 +148,7 @@ class TraceImpl {
   }
 
   void Flush() {
-    if (has_consumer_) WriteQueuedLines();
+    WriteQueuedLines();
     std::lock_guard guard(*interface_lock_);
     file_->Flush();
   }
@@ -163,7 +163,7 @@ class TraceImpl {
   static bool Run(void* object) {
     auto* trace = static_cast<TraceImpl*>(object);
     if (trace->wake_->Wait(1000) == kEventSignaled) {
-      if (trace->has_consumer_) trace->WriteQueuedLines();
+      trace->WriteQueuedLines();
     } else {
       std::lock_guard guard(*trace->interface_lock_);
       trace->file_->Flush();
@@ -198,7 +198,8 @@ class TraceImpl {
     // Taken before the banks are swapped: otherwise a second call makes the bank active that the
     // first one still writes.
     std::lock_guard guard(*interface_lock_);
-    if (writing_) return;  // a callback called Flush
+    if (writing_) return;        // a callback called Flush
+    if (!has_consumer_) return;  // whoever listened has just left: the next one gets the lines
     Line** bank;
     int count;
     {
