@@ -333,6 +333,10 @@ WayState BcManager::GetWay() const {
   return state_->Locked([=](auto& values) { return values.decisions.Way().State(now_ms); });
 }
 
+void BcManager::ForgetWay() {
+  state_->Locked([](auto& values) { values.decisions.Way() = {}; });
+}
+
 void BcManager::UpdateRoundTripDelay(std::span<const uint32_t> good_frames, bool& check_needed,
                                      int32_t& average_ms) {
   if (good_frames.empty()) return;

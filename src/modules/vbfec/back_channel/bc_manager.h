@@ -105,6 +105,7 @@ class BcManager {
   // The way to the user, as the reports on single pictures show it.
   void OnPictureSent(const SentPicture& picture);
   WayState GetWay() const;
+  void ForgetWay();
   // Asks for a key frame when the user has been silent for long. Once for each frame sent.
   void OnOutgoingMessage();
 

@@ -117,6 +117,7 @@ void WayMeter::OnArrived(const SentPicture& picture, bool newest, int64_t now_ms
   const bool first = took_.IsEmpty();
   if (!newest && !first) return;
   const int64_t took_ms = now_ms - picture.left_ms;
+  if (took_ms < 0) return;  // the small stream's picture of this number
   took_.Add(took_ms, now_ms);
   width_.OnPassed(Bits(picture.needed_bytes),
                   static_cast<double>(now_ms - picture.start_ms - took_.Least()));

@@ -121,6 +121,7 @@ void ReceiverFeedbackSet::ReadRecord(uint32_t uid, Receiver* receiver, int64_t n
     receiver->takes_small = takes_small;
     receiver->takes_small_since_ms = now_ms;
     audience_.ForgetConfirmed(uid);
+    manager.ForgetWay();  // it wasn't measured with these pictures
     // The other stream, too, begins with a key picture.
     receiver->begins_stream = TakesPart(*receiver);
   }
@@ -333,7 +334,9 @@ void ReceiverFeedbackSet::ReportEncoded(uint32_t frame_number, int32_t quantiser
 void ReceiverFeedbackSet::ReportSent(const SentPicture& picture) {
   last_sent_ = picture;
   BcManager::GetInstance()->OnPictureSent(picture);
-  for (const auto& [uid, receiver] : receivers_) receiver.manager->OnPictureSent(picture);
+  for (const auto& [uid, receiver] : receivers_) {
+    if (!receiver.takes_small) receiver.manager->OnPictureSent(picture);
+  }
 }
 
 void ReceiverFeedbackSet::ReportFrameNumber(uint32_t frame_number) {

@@ -259,7 +259,7 @@ inline const WayCase kWayCases[] = {
        }}}},
     {"GroupBecomesTwo",
      {{{}, {.from_s = 3, .kbps = 150}, {.from_s = 13}}, kFree, kFree},
-     {{.from_s = 16, .to_s = 22, .vp8_pictures = 4.5, .large_pictures = 10.5, .viewer = 1, .of = 2}},
+     {{.from_s = 16, .to_s = 22, .large_pictures = 14, .viewer = 1, .of = 2}},
      {Leaves(15, 3)}},
     {"NextCallAfterNarrowGroup",
      {{{}, {.from_s = 3, .kbps = 150}, {.from_s = 13}}, kFree, kFree},
