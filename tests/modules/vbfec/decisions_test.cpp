@@ -248,6 +248,31 @@ TEST(WayMeter, AllowsWhatTheWayCarries) {
   }
 }
 
+// Both take 200 ms more from the third second on; only a queue is shorter after a pause.
+TEST(WayMeter, TellsALongerWayFromAQueueThatStays) {
+  for (const bool is_queue : {false, true}) {
+    WayMeter way;
+    bool was_limited = false;
+    int64_t sent_ms = 0, longest_pause_ms = 0;
+    for (uint32_t number = 0; number < 400; ++number) {
+      const int64_t now_ms = 1000 + 66 * int64_t{number};
+      if (now_ms < way.State(now_ms).drained_ms) continue;
+      const bool after_pause = now_ms - sent_ms > 300;
+      if (number > 0) longest_pause_ms = std::max(longest_pause_ms, now_ms - sent_ms);
+      sent_ms = now_ms;
+      const bool late = now_ms > 3000 && !(is_queue && after_pause);
+      way.OnSent({number, 1000, 1000, now_ms, now_ms});
+      const int64_t reported_ms = now_ms + (late ? 240 : 40);
+      way.OnReported(
+          number + 1, [](uint32_t) { return true; }, reported_ms);
+      was_limited |= way.State(reported_ms).limit_kbps > 0;
+    }
+    EXPECT_EQ(was_limited, is_queue);
+    EXPECT_GT(longest_pause_ms, 300);
+    EXPECT_LT(longest_pause_ms, 700);
+  }
+}
+
 // What it tells of the width holds at once; pictures then wait until the queue has passed.
 TEST(WayMeter, FollowsAReceiverWhoSeesAQueueGrow) {
   const struct {

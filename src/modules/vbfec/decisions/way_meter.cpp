@@ -34,9 +34,13 @@ constexpr double kShareOfPassed = 0.7;  // reports may bunch
 constexpr double kShareOfWidth = 0.9;
 constexpr int64_t kLateOnNarrowMs = 100;
 constexpr double kLateAndLostMs = 200;
-constexpr double kLateMs = 60;         // then the way isn't free
-constexpr double kFallOnNarrow = 0.4;  // each second
-constexpr double kJitterMs = 80;       // from one report to the next
+constexpr double kLateMs = 60;  // then the way isn't free
+constexpr double kSurelyLateMs = 100;
+constexpr int64_t kFirstLatePauseMs = 250;
+constexpr int64_t kLongerMs = 40;
+constexpr double kFallOnNarrow = 0.4;    // each second
+constexpr double kJitterMs = 65;         // from one report to the next
+constexpr int64_t kLongestStepMs = 200;  // a single one is no jitter
 
 // Rises by this share each second, and faster the longer the way is not full again.
 struct Rise {
@@ -51,15 +55,17 @@ double Bits(size_t bytes) { return 8 * static_cast<double>(bytes); }
 
 }  // namespace
 
-void WayMeter::Range::Add(int64_t value, int64_t now_ms) {
+bool WayMeter::Range::Add(int64_t value, int64_t now_ms) {
   constexpr int64_t kPartMs = 5000;
   if (since_ms_ < 0) since_ms_ = now_ms;
-  if (now_ms - since_ms_ > kPartMs) {
+  const bool forgets = now_ms - since_ms_ > kPartMs;
+  if (forgets) {
     before_ = std::exchange(now_, {});
     since_ms_ = now_ms;
   }
   now_.least = std::min(now_.least, value);
   now_.most = std::max(now_.most, value);
+  return forgets;
 }
 
 WayMeter::WayMeter() {
@@ -97,7 +103,8 @@ bool WayMeter::IsOverdue(int64_t now_ms) const {
 WayState WayMeter::State(int64_t now_ms) const {
   // Pictures that leave slower than that don't show it.
   const int32_t width_kbps = was_full_ ? full_kbps_ : std::max(full_kbps_, width_.Kbps());
-  return {static_cast<int32_t>(limit_), IsOverdue(now_ms), drained_ms_, width_kbps};
+  return {static_cast<int32_t>(limit_), IsOverdue(now_ms), std::max(drained_ms_, held_ms_),
+          width_kbps};
 }
 
 void WayMeter::PlayThrough(const SentPicture& picture) {
@@ -118,9 +125,10 @@ void WayMeter::OnArrived(const SentPicture& picture, bool newest, int64_t now_ms
   if (!newest && !first) return;
   const int64_t took_ms = now_ms - picture.left_ms;
   if (took_ms < 0) return;  // the small stream's picture of this number
-  took_.Add(took_ms, now_ms);
+  const bool forgets = took_.Add(took_ms, now_ms);
+  if (first || took_ms < least_ms_) least_ms_ = took_ms;
   width_.OnPassed(Bits(picture.needed_bytes),
-                  static_cast<double>(now_ms - picture.start_ms - took_.Least()));
+                  static_cast<double>(now_ms - picture.start_ms - least_ms_));
   const int64_t sooner_ms = std::exchange(last_took_ms_, took_ms) - took_ms;
   const auto elapsed_ms = static_cast<double>(now_ms - std::exchange(last_report_ms_, now_ms));
   Compare(took_ms);
@@ -128,8 +136,9 @@ void WayMeter::OnArrived(const SentPicture& picture, bool newest, int64_t now_ms
     Begin(picture, now_ms);
     return;
   }
+  CheckLeast(picture, took_ms, forgets, now_ms);
   if (IsLong(picture, took_ms)) return;
-  const auto step_ms = static_cast<double>(sooner_ms);
+  const auto step_ms = static_cast<double>(std::clamp(sooner_ms, -kLongestStepMs, kLongestStepMs));
   step_variance_ += (step_ms * step_ms / 2 - step_variance_) / kMostCompared;
   // A queue makes reports later and later; only jitter, and what follows lost pictures, ends at
   // once.
@@ -138,19 +147,43 @@ void WayMeter::OnArrived(const SentPicture& picture, bool newest, int64_t now_ms
   passed_bits_ += (Bits(picture.bytes) - passed_bits_) / 4;
 
   // Chance may make a narrow way explain some jitter, but not what has just come through.
-  const auto late_ms = static_cast<double>(took_ms - took_.Least());
+  const auto late_ms = static_cast<double>(took_ms - least_ms_);
   const Trial& best = *std::ranges::min_element(trials_, {}, &Trial::variance);
   const double variance = trials_[0].variance;
   is_full_ = compared_ >= kFewestCompared && late_ms > kLeastQueueMs &&
              variance > kLeastQueueMs * kLeastQueueMs && best.waited_ms > kLeastQueueMs &&
              &best != &trials_.back() && best.kbps * passed_ms_ > kShareOfPassed * passed_bits_ &&
              best.variance < (IsNarrow() ? kUnexplainedOnNarrow : kUnexplained) * variance;
+  // Whether the way has become full, longer or stood still, the next reports show.
+  const bool was_late = std::exchange(is_late_, late_ms > kSurelyLateMs + 4 * jitter_ms_);
+  const bool waits = is_late_ && !was_late && !IsNarrow() && !HasJitter();
+  held_ms_ = waits ? now_ms + kFirstLatePauseMs : 0;
   if (is_full_) {
     SetFull(best.kbps, best.free_ms, 1, now_ms);
   } else {
     OnNotFull(Bits(picture.bytes), elapsed_ms, now_ms);
   }
-  if (!IsNarrow()) wide_took_ms_ = took_.Least();
+  if (!IsNarrow()) wide_took_ms_ = least_ms_;
+}
+
+// When even the quickest reports take longer than they did, either the way is longer now, or there
+// is a queue that stays. What a pause doesn't change is the way itself.
+void WayMeter::CheckLeast(const SentPicture& picture, int64_t took_ms, bool forgets,
+                          int64_t now_ms) {
+  if (longer_ms_ == 0) {
+    if (!forgets || doubt_.took_ms > 0 || took_.Least() - least_ms_ <= kLongerMs) return;
+    longer_ms_ = took_.Least();
+    drained_ms_ = now_ms + kLongestPauseMs;
+  } else if (picture.start_ms >= drained_ms_ - 20) {
+    const int64_t longer_ms = std::exchange(longer_ms_, 0);
+    if (10 * (took_ms - least_ms_) > 7 * (longer_ms - least_ms_)) {
+      least_ms_ = std::min(took_ms, longer_ms);
+    } else {
+      const double passed_kbps = passed_bits_ / std::max(passed_ms_, 1.0);
+      SetFull(std::min(limit_ > 0 ? limit_ : kNoLimit, passed_kbps), static_cast<double>(now_ms), 1,
+              now_ms);
+    }
+  }
 }
 
 void WayMeter::Compare(int64_t took_ms) {
@@ -194,6 +227,8 @@ bool WayMeter::IsLong(const SentPicture& picture, int64_t took_ms) {
 // looks the same for a moment, and what comes as fast as it left had no queue.
 void WayMeter::OnGrowingQueue(int32_t kbps, int64_t grown_ms, int64_t now_ms) {
   if (static_cast<double>(grown_ms) < kGrownMs + 2 * jitter_ms_) return;
+  // Growing pictures that leave spread look the same, but take no longer.
+  if (now_ms - last_report_ms_ < 150 && last_took_ms_ - least_ms_ < 15) return;
   if (kbps < kNarrowWay && lost_share_ > kMuchLoss) return;  // so little comes where much is lost
   if (count_ == 0 || kbps > (limit_ > 0 ? kShareOfWidth * limit_ : kNoLimit)) return;
   SetFull(kbps, static_cast<double>(pictures_[oldest_].start_ms + grown_ms), 0, now_ms);
@@ -222,10 +257,9 @@ bool WayMeter::PassesAtOnce() const {
 }
 
 void WayMeter::OnNotFull(double bits, double elapsed_ms, int64_t now_ms) {
-  const Trial& free = trials_[0];
-  const double late_ms = free.mean_ms - static_cast<double>(took_.Least());
   const double seconds = std::min(elapsed_ms, 500.0) / 1000;
-  const int64_t newest_late_ms = last_took_ms_ - took_.Least();
+  const int64_t newest_late_ms = last_took_ms_ - least_ms_;
+  late_ms_ += (static_cast<double>(newest_late_ms) - late_ms_) / 3;
   if (lost_before_ && static_cast<double>(newest_late_ms) > kLateAndLostMs + 4 * jitter_ms_) {
     // The queue is full, and what doesn't fit is lost. A longer way loses nothing, a way that only
     // loses isn't late.
@@ -236,14 +270,14 @@ void WayMeter::OnNotFull(double bits, double elapsed_ms, int64_t now_ms) {
     return;
   }
   if (limit_ > 0 && (IsNarrow() || !was_full_) && !HasJitter() &&
-      newest_late_ms > kLateOnNarrowMs && late_ms > 60 + 2 * std::sqrt(step_variance_)) {
+      newest_late_ms > kLateOnNarrowMs && late_ms_ > 60 + 2 * std::sqrt(step_variance_)) {
     // No width explains this queue: the other side's pictures are in it, too.
     limit_ = std::max(limit_ * (1 - kFallOnNarrow * seconds), kLeastLimit);
     calm_since_ms_ = now_ms;
+  } else if (!HasJitter() && static_cast<double>(newest_late_ms) > kLateMs + 2 * jitter_ms_) {
+    return;
   } else if (!was_full_ || PassesAtOnce()) {
-    if (HasJitter() || static_cast<double>(newest_late_ms) < kLateMs + 2 * jitter_ms_) {
-      limit_ *= 1 + kFirstRise * seconds;
-    }
+    limit_ *= 1 + kFirstRise * seconds;
   } else {
     const double calm_s = static_cast<double>(now_ms - calm_since_ms_) / 1000;
     const Rise& rise = IsNarrow() ? kRiseOnNarrow : kRise;

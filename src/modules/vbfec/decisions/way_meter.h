@@ -73,7 +73,8 @@ class WayMeter {
   // The least and the most of the last 5 to 10 s.
   class Range {
    public:
-    void Add(int64_t value, int64_t now_ms);
+    // True when it has just forgotten the older half.
+    bool Add(int64_t value, int64_t now_ms);
     bool IsEmpty() const { return since_ms_ < 0; }
     int64_t Least() const { return std::min(now_.least, before_.least); }
     int64_t Most() const { return std::max(now_.most, before_.most); }
@@ -104,6 +105,7 @@ class WayMeter {
   void PlayThrough(const SentPicture& picture);
   void OnArrived(const SentPicture& picture, bool newest, int64_t now_ms);
   void Begin(const SentPicture& picture, int64_t now_ms);
+  void CheckLeast(const SentPicture& picture, int64_t took_ms, bool forgets, int64_t now_ms);
   void Compare(int64_t took_ms);
   bool IsLong(const SentPicture& picture, int64_t took_ms);
   void SetFull(double kbps, double free_ms, size_t first, int64_t now_ms);
@@ -118,11 +120,16 @@ class WayMeter {
   int compared_ = 0;              // reports with them, up to a dozen
 
   WayWidth width_;
-  Range took_;  // from the picture's end to the report
+  Range took_;             // from the picture's end to the report
+  int64_t least_ms_ = 0;   // without a queue
+  int64_t longer_ms_ = 0;  // the least of late, while a pause shows whether it is the way; 0: none
   int64_t last_took_ms_ = 0;
   int64_t wide_took_ms_ = 0;  // the least, when the way last seemed wide; 0: never
   int64_t last_report_ms_ = 0;
-  double limit_ = 0;  // 0: none
+  double limit_ = 0;      // 0: none
+  double late_ms_ = 0;    // the last few reports, on average
+  bool is_late_ = false;  // the last one, for certain
+  int64_t held_ms_ = 0;   // until then pictures wait for what comes after it
   bool is_full_ = false;
   bool was_full_ = false;
   int32_t full_kbps_ = 0;  // how wide it was then

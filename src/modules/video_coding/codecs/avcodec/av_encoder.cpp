@@ -184,9 +184,11 @@ int32_t AVEncoder::EncodeMain(const I420VideoFrame& frame) {
     const bool begins = !was_connected && pictures_.IsConnected();
     if (begins || pictures_.IsFreeAgain()) RestartFrameRate();
     if (!decision) {
+      was_withheld_ = true;
       counters_.OnWithheld();
       return kVcmOk;
     }
+    FollowWiderWay(*decision);
     Control(session, kH264SetSyncInterval, decision->adaptive_length + 1);
     h264enc_control(session, kH264Acknowledge, 0, control_.ListConfirmations().data());
     if (decision->key_frame) Control(session, kH264RequestKeyFrame, 1);
@@ -310,6 +312,19 @@ void AVEncoder::RestartFrameRate() {
   const float most = main_.settings.f_max_fps;
   Control(main_.session.get(), kH264SetMaxFps, static_cast<int32_t>(most));
   Control(main_.session.get(), kH264SetTargetFps, static_cast<int32_t>(100 * kStartShare * most));
+}
+
+// The encoder knows a camera that brings little from pictures that the way had no room for as
+// little as it knows that the way has become wider: it would go on with few large ones.
+void AVEncoder::FollowWiderWay(const PictureControl::Decision& decision) {
+  if (std::exchange(was_withheld_, false)) {
+    Control(main_.session.get(), kH264SetMaxFps, static_cast<int32_t>(main_.settings.f_max_fps));
+  }
+  if (decision.key_frame) return;
+  least_kbps_ = std::min(least_kbps_, decision.encoder_kbps);
+  if (decision.encoder_kbps <= 2 * least_kbps_) return;
+  least_kbps_ = decision.encoder_kbps;
+  RestartFrameRate();
 }
 
 // The base of the ladder is the size whose rates the link has; steps down lead from there to the

@@ -67,6 +67,7 @@ class AVEncoder final : public CallEncoder {
   void StartMain();
   int32_t KbpsForCamera();
   void RestartFrameRate();
+  void FollowWiderWay(const PictureControl::Decision& decision);
   void MoveRateClass();
   void FollowSuggestion();
 
@@ -81,7 +82,9 @@ class AVEncoder final : public CallEncoder {
   // These count in the standard mode.
   int32_t target_kbps_ = 0;
   HostRate host_rate_{1};
-  double slowness_ = 1;  // of the camera: intervals between pictures, in the shortest
+  bool was_withheld_ = false;       // the last picture
+  int32_t least_kbps_ = INT32_MAX;  // since the frame rate began anew
+  double slowness_ = 1;             // of the camera: intervals between pictures, in the shortest
 };
 
 }  // namespace OrvanRTC

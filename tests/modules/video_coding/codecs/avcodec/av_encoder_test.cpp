@@ -139,6 +139,7 @@ class AVEncoderTest : public testing::Test, public EncodedImageCallback, public 
   void Connect() {
     encoder_.AddStream(1, receiver_.manager);
     ASSERT_EQ(Send(), "key 0");
+    now_ms += 50;  // it leaves slowly
     receiver_.Report(0, "1");
     ASSERT_EQ(Send(), "delta 1");
     h264.calls.clear();
@@ -263,7 +264,8 @@ TEST_F(AVEncoderTest, PicturesWaitForAFullLink) {
   EXPECT_EQ(Send(), "-");
   EXPECT_EQ(Send(), "-");
   EXPECT_EQ(Send(), "delta 5") << "the reports may be lost";
-  EXPECT_EQ(h264.TakeCalls(), "258=1, confirmed, 512=120, 262=1, encode") << "a smaller one";
+  EXPECT_EQ(h264.TakeCalls(), "513=15, 258=1, confirmed, 512=120, 262=1, encode")
+      << "a smaller one";
   EXPECT_EQ(Send(), "-");
   receiver_.Report(1, "11011");
   EXPECT_EQ(Send(), "delta 6");
