@@ -253,16 +253,26 @@ TEST(Vp8Encoder, PlainAndBestKernelsGiveTheSameBytes) {
   }
 }
 
-DrawnPicture WithNoise(const DrawnPicture& clean, int index) {
+// `size` samples in each direction share their grain, as after a camera's own filter.
+DrawnPicture WithNoise(const DrawnPicture& clean, int index, int size = 1) {
   DrawnPicture picture = clean;
+  std::vector<int> grain(static_cast<size_t>(clean.width));
   uint32_t state = static_cast<uint32_t>(index) * 7919 + 1;
-  for (uint8_t& sample : picture.plane[0]) {
-    int grain = -6;
-    for (int i = 0; i < 4; ++i) {
-      state = state * 1664525 + 1013904223;
-      grain += static_cast<int>(state >> 30);
+  uint8_t* sample = picture.plane[0].data();
+  for (int y = 0; y < clean.height; ++y) {
+    for (int x = 0; x < clean.width; ++x, ++sample) {
+      int& g = grain[static_cast<size_t>(x)];
+      if (x % size != 0) {
+        g = grain[static_cast<size_t>(x - 1)];
+      } else if (y % size == 0) {
+        g = -6;
+        for (int i = 0; i < 4; ++i) {
+          state = state * 1664525 + 1013904223;
+          g += static_cast<int>(state >> 30);
+        }
+      }
+      *sample = static_cast<uint8_t>(std::clamp(*sample + 2 * g, 0, 255));
     }
-    sample = static_cast<uint8_t>(std::clamp(sample + 2 * grain, 0, 255));
   }
   return picture;
 }
@@ -296,35 +306,44 @@ TEST(Vp8Encoder, DenoisesStillScenes) {
   }
 }
 
-// What moves or changes its light is no noise: for the same bits it looks as it does without the
-// denoiser, predicted from the last pictures or from confirmed ones alone.
-TEST(Vp8Encoder, LeavesMovingScenesAsTheyAre) {
+// What moves or changes its light is no noise: it looks as it does without the denoiser for the
+// same bits, predicted from the last pictures or from confirmed ones alone. Grain over it takes
+// fewer.
+TEST(Vp8Encoder, TakesOnlyTheGrainOutOfMovingScenes) {
+  struct Case {
+    const char* clip;
+    int grain;  // samples that share theirs; 0: none
+    int chain;
+    double most_bytes;  // of those without the denoiser
+  };
+  constexpr Case kCases[] = {{"pan", 0, 0, 1.01},  {"pan", 0, 5, 1.01}, {"fade", 0, 0, 1.01},
+                             {"fade", 0, 5, 1.01}, {"cut", 0, 5, 1.01}, {"pan", 1, 5, 0.8},
+                             {"pan", 2, 5, 0.8}};
   constexpr int kDelay = 3;
-  for (const char* const name : {"pan", "fade"}) {
-    for (const int chain : {0, 5}) {
-      size_t bytes[2] = {};
-      double psnr[2] = {};
-      for (const int noise : {0, 1}) {
-        Vp8Settings settings(320, 240);
-        settings.flags = kFrameIds;
-        settings.noise_sensitivity = noise;
-        settings.config.rc_target_kbps = 50000;
-        settings.config.rc_min_quantizer = 25;  // which is then held
-        Vp8Session session(settings);
-        session.Extra().adaptive_length = chain;
-        const DrawnClip clip(name, 320, 240);
-        constexpr int kPictures = 40;
-        for (int i = 0; i < kPictures; ++i) {
-          if (i >= kDelay) session.Acknowledge(i - kDelay);
-          const DrawnPicture picture = clip.Draw(i);
-          bytes[noise] += session.Code(picture).bytes.size();
-          psnr[noise] += LumaPsnr(picture, session.Reconstruction()) / kPictures;
-        }
+  for (const Case& test : kCases) {
+    size_t bytes[2] = {};
+    double psnr[2] = {};
+    for (const int noise : {0, 1}) {
+      Vp8Settings settings(320, 240);
+      settings.flags = kFrameIds;
+      settings.noise_sensitivity = noise;
+      settings.config.rc_target_kbps = 50000;
+      settings.config.rc_min_quantizer = 25;  // which is then held
+      Vp8Session session(settings);
+      session.Extra().adaptive_length = test.chain;
+      const DrawnClip clip(test.clip, 320, 240);
+      constexpr int kPictures = 40;
+      for (int i = 0; i < kPictures; ++i) {
+        if (i >= kDelay) session.Acknowledge(i - kDelay);
+        const DrawnPicture picture = clip.Draw(i);
+        bytes[noise] +=
+            session.Code(test.grain ? WithNoise(picture, i, test.grain) : picture).bytes.size();
+        psnr[noise] += LumaPsnr(picture, session.Reconstruction()) / kPictures;
       }
-      EXPECT_LT(static_cast<double>(bytes[1]), 1.02 * static_cast<double>(bytes[0]))
-          << name << " " << chain;
-      EXPECT_GT(psnr[1], psnr[0] - 0.1) << name << " " << chain;
     }
+    EXPECT_LT(static_cast<double>(bytes[1]), test.most_bytes * static_cast<double>(bytes[0]))
+        << test.clip << " " << test.grain << " " << test.chain;
+    EXPECT_GT(psnr[1], psnr[0] - 0.1) << test.clip << " " << test.grain << " " << test.chain;
   }
 }
 

@@ -46,6 +46,7 @@ void UpdateDenoiser(vp8_comp* cpi) {
     const int references = cm.frame_id_mode ? LAST_FRAME + 1 : int{VP8_REFERENCE_FRAMES};
     for (int i = LAST_FRAME; i < references; ++i) vp8_yv12_copy_frame(cpi->Source, &averages[i]);
   } else {
+    vp8_denoiser_learn_grain(&denoiser, cm.mb_count);
     const bool alt_ref = cm.refresh_alt_ref_frame || cm.copy_buffer_to_arf;
     const bool golden = cm.refresh_golden_frame || cm.copy_buffer_to_gf;
     if (alt_ref || golden || cm.refresh_last_frame) {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstddef>
 #include <initializer_list>
+#include <limits>
+#include <utility>
 
 #include "vp8/common/vid_memory.h"
 #include "vp8/common/vp8_loop_filter.h"
@@ -17,10 +19,10 @@ constexpr int64_t kSseDifference = 5120;
 constexpr uint32_t kSse = 10240;
 constexpr uint32_t kHighSse = 15360;
 constexpr int kSmoothingLevel = 32;
-// Squared errors below which grain is left alone: it costs few bits. Vectors leave errors of their
-// own, which are none.
-constexpr int kFaintGrain = 4 * 256;
-constexpr int kFaintMovingGrain = 20 * 256;
+// Squared errors of a macroblock below which grain is left alone: it costs few bits. A moving
+// picture would lose more by the errors that vectors leave than it wins.
+constexpr uint32_t kFaintGrain = 3 * 256;
+constexpr uint32_t kFaintMovingGrain = 14 * 256;
 
 enum State : uint8_t { kNotFiltered, kFilteredStill, kFilteredMoving };
 
@@ -72,37 +74,6 @@ void Compensate(const vp8_denoiser& denoiser, vp8_macroblock* x, bool may_move, 
   info = saved_info;
 }
 
-// How the source differs from the macroblock's past.
-struct Difference {
-  Difference(const uint8_t* source, const uint8_t* past, int past_stride) {
-    for (int row = 0; row < 16; ++row, source += 16, past += past_stride) {
-      int16_t* const sum = sums + row / 4 * 4;
-      for (int x = 0; x < 16; ++x) {
-        const int difference = source[x] - past[x];
-        squares += difference * difference;
-        sum[x / 4] = static_cast<int16_t>(sum[x / 4] + difference);
-      }
-    }
-  }
-
-  int squares = 0;
-  int16_t sums[vp8_denoiser::kSums] = {};
-};
-
-// Noise has no preferred sign, so that sums of samples stay small. Cameras that smooth it give it
-// one over a few samples, but another one in the next picture. All else is a scene that moves or
-// changes its light, and would be held back.
-bool IsGrain(const Difference& now, const int16_t* before, bool stands_still) {
-  int64_t energy = 0, energy_before = 0, common = 0;
-  for (int i = 0; i < vp8_denoiser::kSums; ++i) {
-    energy += now.sums[i] * now.sums[i];
-    energy_before += before[i] * before[i];
-    common += now.sums[i] * before[i];
-  }
-  if (energy <= 2 * int64_t{now.squares}) return true;
-  return stands_still && 5 * common <= energy + energy_before;
-}
-
 // Hides the edges between macroblocks that were filtered in different ways.
 void SmoothEdges(const vp8_comp* cpi, vp8_macroblock* x, uint8_t* luma, int stride,
                  const uint8_t* state, int mb_row, int mb_col) {
@@ -131,12 +102,13 @@ int vp8_denoiser_allocate(vp8_denoiser* denoiser, int width, int height, int mb_
   allocate(&denoiser->compensated_average);
   allocate(&denoiser->last_source);
   denoiser->state = static_cast<uint8_t*>(vid_calloc(mb_rows, mb_cols));
-  denoiser->differences = static_cast<int16_t*>(
-      vid_calloc(static_cast<size_t>(mb_rows) * mb_cols, vp8_denoiser::kSums * sizeof(int16_t)));
-  if (!allocated || !denoiser->state || !denoiser->differences) {
+  denoiser->changes = static_cast<vp8_denoiser_change*>(
+      vid_calloc(static_cast<size_t>(mb_rows) * mb_cols, sizeof(vp8_denoiser_change)));
+  if (!allocated || !denoiser->state || !denoiser->changes) {
     vp8_denoiser_free(denoiser);
     return 1;
   }
+  denoiser->calm_variance = std::numeric_limits<uint32_t>::max();
   denoiser->mb_cols = mb_cols;
   vp8_denoiser_set_parameters(denoiser, mode);
 
@@ -163,9 +135,9 @@ void vp8_denoiser_free(vp8_denoiser* denoiser) {
   vp8_yv12_de_alloc_frame_buffer(&denoiser->compensated_average);
   vp8_yv12_de_alloc_frame_buffer(&denoiser->last_source);
   vid_free(denoiser->state);
-  vid_free(denoiser->differences);
+  vid_free(denoiser->changes);
   denoiser->state = nullptr;
-  denoiser->differences = nullptr;
+  denoiser->changes = nullptr;
 }
 
 void vp8_denoiser_set_parameters(vp8_denoiser* denoiser, int mode) {
@@ -177,6 +149,25 @@ void vp8_denoiser_set_parameters(vp8_denoiser* denoiser, int mode) {
   } else {
     denoiser->parameters = {1, 8, 0, 95, 100, 0, -1};
   }
+}
+
+void vp8_denoiser_learn_grain(vp8_denoiser* denoiser, int mb_count) {
+  vp8_denoiser_change* const changes = denoiser->changes;
+  const auto still =
+      std::count_if(changes, changes + mb_count, [](const auto& c) { return c.stands_still; });
+  vp8_denoiser_change* const end =
+      std::partition(changes, changes + mb_count, [](const auto& c) { return c.known; });
+  if (end - changes > mb_count / 2) {
+    vp8_denoiser_change* const calm = changes + (end - changes) / 10;
+    std::nth_element(changes, calm, end,
+                     [](const auto& a, const auto& b) { return a.variance < b.variance; });
+    // The first picture of another scene differs everywhere.
+    const uint32_t before = std::exchange(denoiser->calm_variance, calm->variance);
+    const uint32_t grain = std::min(before, calm->variance);
+    const uint32_t faint = still > mb_count * 2 / 3 ? kFaintGrain : kFaintMovingGrain;
+    denoiser->grain = grain >= faint ? grain : 0;
+  }
+  std::fill_n(changes, mb_count, vp8_denoiser_change{});
 }
 
 void vp8_denoiser_denoise_mb(vp8_comp* cpi, vp8_macroblock* x, uint32_t best_sse,
@@ -198,14 +189,14 @@ void vp8_denoiser_denoise_mb(vp8_comp* cpi, vp8_macroblock* x, uint32_t best_sse
   const bool has_past = x->best_zero_mv_reference_frame != INTRA_FRAME;
   bool is_grain = false;
   if (has_past) {
-    const bool stands_still = zero_mv_sse <= uint64_t{best_sse} * 11 / 10;
+    const bool stands_still = zero_mv_sse <= uint64_t{best_sse} * 5 / 4;
     Compensate(denoiser, x, may_move, &best_sse, zero_mv_sse, recon_y_offset, recon_uv_offset);
-    const Difference difference(x->source_luma, past.y_buffer + recon_y_offset, past.y_stride);
-    int16_t* const before =
-        denoiser.differences + static_cast<ptrdiff_t>(index) * vp8_denoiser::kSums;
-    const int faint = x->best_mv.IsZero() ? kFaintGrain : kFaintMovingGrain;
-    is_grain = difference.squares >= faint && IsGrain(difference, before, stands_still);
-    std::copy_n(difference.sums, vp8_denoiser::kSums, before);
+    uint32_t squares;
+    const uint32_t variance = vp8_kernels.variance16x16(
+        x->source_luma, 16, past.y_buffer + recon_y_offset, past.y_stride, &squares);
+    denoiser.changes[index] = {variance, may_move || stands_still, stands_still};
+    // What differs by more has moved or changed its light, and would be held back.
+    is_grain = squares < 2 * denoiser.grain;
   }
   const uint32_t motion = SquaredLength(x->best_mv);
   if (motion < parameters.increase_filter_scale * kMotionThreshold) x->increase_denoising = true;

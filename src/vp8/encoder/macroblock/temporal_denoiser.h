@@ -16,6 +16,13 @@ enum vp8_denoiser_mode : int32_t {
   VP8_DENOISE_AGGRESSIVE = 3,
 };
 
+// How a macroblock's source differs from its past.
+struct vp8_denoiser_change {
+  uint32_t variance;
+  bool known;  // its past was found
+  bool stands_still;
+};
+
 struct vp8_denoiser {
   // Denoised video: [INTRA_FRAME] the frame being coded, the others as of each reference.
   yv12_buffer_config running_average[VP8_REFERENCE_FRAMES];
@@ -23,9 +30,10 @@ struct vp8_denoiser {
   yv12_buffer_config compensated_average;
   yv12_buffer_config last_source;
   uint8_t* state;  // by macroblock: 0 not filtered, 1 without motion, 2 with motion
-  // By macroblock: what its source differed by from its past, in sums of 4x4 samples.
-  static constexpr int kSums = 16;
-  int16_t* differences;
+  // Grain lies over the whole picture: even its calmest macroblocks differ by it from their past.
+  vp8_denoiser_change* changes;  // by macroblock, of this picture
+  uint32_t calm_variance;        // of such ones, in the last picture that told
+  uint32_t grain;                // a macroblock's squared error; 0: none that is worth it
   int32_t mb_cols;
   vp8_denoiser_mode mode;
 
@@ -54,6 +62,9 @@ void vp8_denoiser_set_parameters(vp8_denoiser* denoiser, int mode);
 void vp8_denoiser_denoise_mb(vp8_comp* cpi, vp8_macroblock* x, uint32_t best_sse,
                              uint32_t zero_mv_sse, int recon_y_offset, int recon_uv_offset,
                              int mb_row, int mb_col);
+
+// After all macroblocks of an inter frame, for the next ones.
+void vp8_denoiser_learn_grain(vp8_denoiser* denoiser, int mb_count);
 
 // Kernels: 16x16 luma and 8x8 chroma. Nudge the signal towards its past. 0, with the signal as it
 // was, when the two are too different.
