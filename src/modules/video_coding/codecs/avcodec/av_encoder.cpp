@@ -19,7 +19,6 @@ namespace {
 constexpr Tracer kTrace{kModuleVideoCoding};
 
 constexpr int32_t kStartKbps = 200;  // in the standard mode, until a rate is set
-constexpr float kStartShare = 0.8f;  // of the highest frame rate
 constexpr int32_t kSyncInterval = 6;
 constexpr int32_t kSecondKeyFrameInterval = 6;
 constexpr int32_t kSecondSpsId = 10;
@@ -311,7 +310,7 @@ int32_t AVEncoder::KbpsForCamera() {
 void AVEncoder::RestartFrameRate() {
   const float most = main_.settings.f_max_fps;
   Control(main_.session.get(), kH264SetMaxFps, static_cast<int32_t>(most));
-  Control(main_.session.get(), kH264SetTargetFps, static_cast<int32_t>(100 * kStartShare * most));
+  Control(main_.session.get(), kH264SetTargetFps, static_cast<int32_t>(100 * most));
 }
 
 // The encoder knows a camera that brings little from pictures that the way had no room for as

@@ -236,7 +236,7 @@ TEST_F(AVEncoderTest, AConfirmationConnects) {
   h264.TakeCalls();
   receiver_.Report(0, "1");  // late, but the receiver follows
   EXPECT_EQ(Send(), "delta 2");
-  EXPECT_EQ(h264.TakeCalls(), "513=15, 1282=1200, 258=1, confirmed 0, 512=200, 262=1, encode");
+  EXPECT_EQ(h264.TakeCalls(), "513=15, 1282=1500, 258=1, confirmed 0, 512=200, 262=1, encode");
   EXPECT_EQ(BcManager::GetInstance()->GetFecRatioLevel(), 0);
   EXPECT_EQ(send_kbps_, 200);
   receiver_.Report(1, "01");
