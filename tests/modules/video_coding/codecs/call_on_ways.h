@@ -124,7 +124,10 @@ class CallOnWays {
   }
   void BeginAgain() {
     pauses_ = false;
-    for (const auto& [uid, member] : members) member->StartCamera();
+    for (const auto& [uid, member] : members) {
+      next_picture_ms_[uid] = now_ms_ + 23 * uid * seed % 66;
+      member->StartCamera();
+    }
   }
   // Does something on a user's behalf.
   template <typename Act>
