@@ -62,8 +62,7 @@ class CallEncoder : public VideoEncoder {
   }
 
   void BeginAnew(bool force_key_frame) {
-    // The key picture that is leaving is for whoever has just come, too.
-    if (force_key_frame && pictures_.IsKeyLeaving(TickTime::NowMs())) return;
+    if (force_key_frame && pictures_.IsKeyUnderWay(TickTime::NowMs())) return;
     pictures_.BeginAnew(force_key_frame);
   }
 

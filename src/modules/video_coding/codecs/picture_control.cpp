@@ -17,7 +17,8 @@ constexpr int64_t kTimeoutAfterLossMs = 640;
 constexpr int64_t kAnswersRequestsMs = 1000;
 constexpr int32_t kUnconfirmedKbps = 128;
 constexpr int32_t kUnconfirmedFecLevel = 2;
-constexpr int64_t kPauseMs = 5000;  // of the pictures, without receivers
+constexpr int64_t kFirstKeyPassesMs = 500;  // a narrow way
+constexpr int64_t kPauseMs = 5000;          // of the pictures, without receivers
 
 }  // namespace
 
@@ -164,10 +165,19 @@ bool PictureControl::IsConfirmed(const CodedPicture& last) const {
   });
 }
 
+// Who is heard of so soon after the first one was there when it left.
+bool PictureControl::IsKeyUnderWay(int64_t now_ms) const {
+  return flow_.IsKeyLeaving(now_ms) ||
+         (!connected_ && first_key_number_ != -1 && now_ms - first_key_ms_ < kFirstKeyPassesMs);
+}
+
 void PictureControl::OnCoded(const CodedPicture& picture, int64_t now_ms, bool references_left) {
   if (picture.key_frame) {
     last_key_ms_ = now_ms;
-    if (first_key_number_ == -1) first_key_number_ = picture.number;
+    if (first_key_number_ == -1) {
+      first_key_number_ = picture.number;
+      first_key_ms_ = now_ms;
+    }
     force_key_frame_ = false;
   }
   if (!connected_) return;

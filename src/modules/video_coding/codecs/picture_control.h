@@ -79,7 +79,8 @@ class PictureControl {
   // Before its packets leave, when the sender knows its protection.
   PacketPlan OnSending(const CodedPicture& picture, size_t bytes, int64_t now_ms);
 
-  bool IsKeyLeaving(int64_t now_ms) const { return flow_.IsKeyLeaving(now_ms); }
+  // For whoever has just come, too.
+  bool IsKeyUnderWay(int64_t now_ms) const;
   bool IsConnected() const { return connected_; }
   bool IsFreeAgain() const { return flow_.IsFreeAgain(); }
   int32_t TotalKbps() const { return total_kbps_; }
@@ -102,6 +103,7 @@ class PictureControl {
   bool connected_ = false;
   bool force_key_frame_ = false;
   int32_t first_key_number_ = -1;  // since BeginAnew; -1: none yet
+  int64_t first_key_ms_ = 0;
   int32_t last_key_number_ = -1;
   std::optional<int64_t> last_key_ms_;
   int64_t confirmation_timeout_ms_ = 0;  // then another key picture follows
