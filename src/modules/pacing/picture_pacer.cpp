@@ -51,8 +51,8 @@ bool PicturePacer::Queue::Hold(const std::shared_ptr<Queue>& self, std::span<con
   const int64_t now_us = NowUs();
   std::lock_guard guard(lock_);
   const auto bits = static_cast<int64_t>(8 * (bytes.size() + kUdpHeaders));
-  const int64_t due_us = std::max(free_us_, now_us) + (kbps > 0 ? 1000 * bits / kbps : 0);
-  free_us_ = due_us;
+  const int64_t due_us = std::max(free_us_, now_us);
+  free_us_ = due_us + (kbps > 0 ? 1000 * bits / kbps : 0);
   // Behind others also what may leave at once.
   const bool waits = due_us > now_us || !waiting_.empty() || sending_;
   if (!waits || stopped_ || waiting_.size() == kMostWaiting) return false;

@@ -73,10 +73,10 @@ TEST_F(PicturePacing, KeepsTheOrderAndThePace) {
     double due_ms = 0;
     for (size_t i = 0; i < one.paces.size(); ++i) {
       const double bits = 8 * (static_cast<double>(one.bytes) + 28);  // with the headers of UDP
-      if (one.paces[i] > 0) due_ms += bits / one.paces[i];
       const std::chrono::duration<double, std::milli> after = sent[i].time - begin;
       EXPECT_EQ(sent[i].number, static_cast<int>(i)) << one.name;
       EXPECT_GE(after.count() + 2, due_ms) << one.name << " " << i;
+      if (one.paces[i] > 0) due_ms += bits / one.paces[i];
     }
   }
 }
@@ -91,28 +91,29 @@ TEST_F(PicturePacing, NothingOvertakesThePacketThatIsBeingSent) {
   {
     std::lock_guard guard(gate);
     Add(0, 972, 8000);
+    Add(1, 972, 8000);
     is_sending.get_future().wait();
-    Add(1, 972, 0);
+    Add(2, 972, 0);
   }
-  ASSERT_TRUE(Await(2));
-  EXPECT_EQ(sent[0].number, 0);
-  EXPECT_EQ(sent[1].number, 1);
+  ASSERT_TRUE(Await(3));
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(sent[static_cast<size_t>(i)].number, i);
 }
 
 TEST_F(PicturePacing, DropsWhatWaitsWhenClearedAndStopped) {
   const Clock::time_point begin = Clock::now();
-  Add(0, 972, 1);  // due in eight seconds
+  Add(0, 972, 1);
+  Add(1, 972, 1);  // due in eight seconds
   pacer->Clear();
-  Add(1, 972, 400);
-  ASSERT_TRUE(Await(1));
-  EXPECT_EQ(sent[0].number, 1);
-  EXPECT_LT(sent[0].time - begin, milliseconds(7000));
-
   Add(2, 972, 1);
+  ASSERT_TRUE(Await(2));
+  EXPECT_EQ(sent[1].number, 2);
+  EXPECT_LT(sent[1].time - begin, milliseconds(7000));
+
+  Add(3, 972, 1);
   pacer->Stop();
-  Add(3, 972, 400);  // by the caller
-  EXPECT_EQ(sent.size(), 2U);
-  EXPECT_EQ(sent.back().number, 3);
+  Add(4, 972, 400);  // by the caller
+  EXPECT_EQ(sent.size(), 3U);
+  EXPECT_EQ(sent.back().number, 4);
 }
 
 // Nor does the memory grow.
@@ -139,6 +140,7 @@ TEST_F(PicturePacing, MayBeStoppedAndDeletedFromWithinTheHost) {
     pacer.reset();
   };
   const std::vector<uint8_t> packet(1000, 1);
+  EXPECT_FALSE(pacer->Hold(packet, 800, Position(1)));  // the way is free
   ASSERT_TRUE(pacer->Hold(packet, 800, Position(1)));
   ASSERT_TRUE(Await(1));
   EXPECT_NE(pacer_thread, std::this_thread::get_id());

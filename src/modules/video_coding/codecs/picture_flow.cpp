@@ -109,7 +109,7 @@ PacketPlan PictureFlow::OnPicture(uint32_t number, bool key_frame, size_t bytes,
   const int64_t start_ms = std::max(now_ms, left_ms_);
   left_ms_ = start_ms + lasts_ms(packets);
   receivers->ReportSent({number, packets * packet_bytes, plan.data_packets * packet_bytes, start_ms,
-                         start_ms + lasts_ms(plan.data_packets)});
+                         start_ms + lasts_ms(plan.data_packets - 1)});
   last_is_key_ = key_frame;
   if (way_.is_overdue) attempts_ = std::min(attempts_ + 1, kMostAttempts);
   if (key_frame) unconfirmed_keys_ = std::min(unconfirmed_keys_ + 1, kMostUnconfirmed);

@@ -203,17 +203,18 @@ class CallMember : public EncodedImageCallback, public CodecObserver {
       const int32_t pace = image.packets.PaceOf(i);
       double& free_ms = free_ms_[stream];  // as PicturePacer counts
       const auto bits = static_cast<double>(8 * (bytes.size() + kUdpHeaders));
-      free_ms = std::max(free_ms, leaves_ms) + (pace > 0 ? bits / pace : 0);
+      const double due_ms = std::max(free_ms, leaves_ms);
+      free_ms = due_ms + (pace > 0 ? bits / pace : 0);
       CallPacket packet = {.kind = CallPacket::Kind::kPicture,
                            .bytes = std::move(bytes),
                            .stream = stream,
                            .single_stream = !has_two_streams_,
                            .key_picture = key_picture,
                            .position = {stream, sequence_number, i, image.timestamp}};
-      if (free_ms <= leaves_ms) {
+      if (due_ms <= leaves_ms) {
         Send(std::move(packet));
       } else {
-        network_.later(free_ms, [this, packet = std::move(packet)] { Send(packet); });
+        network_.later(due_ms, [this, packet = std::move(packet)] { Send(packet); });
       }
     }
     return 0;
