@@ -122,7 +122,7 @@ void WayMeter::PlayThrough(const SentPicture& picture) {
 // was lost.
 void WayMeter::OnArrived(const SentPicture& picture, bool newest, int64_t now_ms) {
   const bool first = took_.IsEmpty();
-  if (!newest && !first) return;
+  if (!newest) return;
   const int64_t took_ms = now_ms - picture.left_ms;
   if (took_ms < 0) return;  // the small stream's picture of this number
   const bool forgets = took_.Add(took_ms, now_ms);
