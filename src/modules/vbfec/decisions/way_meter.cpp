@@ -237,7 +237,8 @@ void WayMeter::OnGrowingQueue(int32_t kbps, int64_t grown_ms, int64_t now_ms) {
 // free_ms: when the pictures before the first one under way have passed.
 void WayMeter::SetFull(double kbps, double free_ms, size_t first, int64_t now_ms) {
   kbps = std::max(kbps, kLeastLimit);  // a receiver may say anything
-  limit_ = std::max(kShareOfWidth * kbps, kLeastLimit);
+  const double limit = std::max(kShareOfWidth * kbps, kLeastLimit);
+  limit_ = limit_ > 0 ? std::min(limit_, limit) : limit;  // a queue is no reason to send more
   was_full_ = true;
   full_kbps_ = static_cast<int32_t>(kbps);
   calm_since_ms_ = now_ms;
