@@ -157,6 +157,7 @@ TEST(BackChannel, PictureReportsBecomeOneRecord) {
        "10:111111"},
       {"history grows the front", {}, {PictureReport(1, 10, "10100000")}, "8:101"},
       {"history over two bytes", {}, {PictureReport(7, 20, "11111110000001")}, "13:10000001111111"},
+      {"nothing but the history of the first frame", {}, {PictureReport(0, 1, "1000000")}, "0:1"},
       {"repeated", {}, {PictureReport(2, 10, "10"), PictureReport(2, 10, "11")}, "10:10"},
       {"older than what was consumed",
        {PictureReport(4, 10, "1111")},

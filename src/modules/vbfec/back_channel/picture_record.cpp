@@ -48,11 +48,10 @@ PictureRecord::Outcome PictureRecord::Add(std::span<const uint8_t> payload) {
     }
     good_.resize(first - start_, 0);
   } else {
-    if (first < last_consumed_) {
+    if (first < next_) {
       trace_.Warning("%s :Received good bad info for previous frames (%u/%u)",
-                     "OrvanRTC::BcManager::OnMessage", first, last_consumed_);
-      const bool restarted =
-          last_consumed_ - first > kRestartDistance && first < kRestartHighestFrame;
+                     "OrvanRTC::BcManager::OnMessage", first, LastConsumed());
+      const bool restarted = next_ - first > kRestartDistance + 1 && first < kRestartHighestFrame;
       return restarted ? Outcome::kCountsAnew : Outcome::kIgnored;
     }
     start_ = first;
@@ -73,7 +72,7 @@ void PictureRecord::ApplyHistory(std::span<const uint8_t> payload) {
   const Report report(payload);
   const uint32_t first = report.first_frame;
   size_t position = kBitsStart + report.count / 8;
-  if (report.count == 0 || first == 0 || position >= payload.size()) return;
+  if (first <= next_ || position >= payload.size()) return;
 
   uint32_t bit_count = 8 - report.count % 8;
   uint32_t bits = payload[position++] & (0xFFu >> (8 - bit_count));
@@ -90,10 +89,7 @@ void PictureRecord::ApplyHistory(std::span<const uint8_t> payload) {
                  first, frames);
     return;
   }
-  if (last_consumed_ >= first - frames) {
-    if (first - last_consumed_ <= 1) return;
-    frames = first - last_consumed_ - 1;
-  }
+  frames = std::min(frames, first - next_);
 
   const uint32_t oldest = first - frames;
   if (oldest < start_) {
@@ -113,7 +109,7 @@ void PictureRecord::ApplyHistory(std::span<const uint8_t> payload) {
 }
 
 void PictureRecord::ConsumeUpTo(uint32_t last_frame) {
-  last_consumed_ = last_frame;
+  next_ = last_frame + 1;
   if (last_frame < start_) return;
   const size_t consumed = std::min<size_t>(last_frame - start_ + 1, good_.size());
   good_.erase(good_.begin(), good_.begin() + static_cast<ptrdiff_t>(consumed));

@@ -31,14 +31,14 @@ class PictureRecord {
 
   // Forgets the frames up to and including this one; older ones are no longer accepted.
   void ConsumeUpTo(uint32_t last_frame);
-  uint32_t LastConsumed() const { return last_consumed_; }
+  uint32_t LastConsumed() const { return next_ == 0 ? 0 : next_ - 1; }
 
  private:
   void ApplyHistory(std::span<const uint8_t> payload);
 
   static constexpr Tracer trace_{kModuleRtpRtcp};
   uint32_t start_ = 0;
-  uint32_t last_consumed_ = 0;
+  uint32_t next_ = 0;          // behind the last one consumed
   std::vector<uint8_t> good_;  // at most kMaxFrames
 };
 
