@@ -94,9 +94,8 @@ int32_t FecDecoderImpl::Decode(std::span<const uint8_t> packet, bool first_frame
     result = Insert(info, packet, first_frame, now_ms, messages);
     if (result == kFecPacketAccepted) {
       if (last_progress_ms_ < 0) last_progress_ms_ = now_ms;
-      // A large picture may need longer than that on a narrow way.
-      const bool is_coming = !collector_.HasCompleteFrame() && collector_.IsComing(info);
-      stalled = now_ms - last_progress_ms_ > kMaxStallMs && !is_coming;
+      // Old numbers keep new frames out. Where they go on, the way is narrow or loses much.
+      stalled = now_ms - last_progress_ms_ > kMaxStallMs && !collector_.IsNewest(info);
       if (stalled) Reset();
     }
     wake = wake_;

@@ -99,11 +99,8 @@ FrameCollector::Added FrameCollector::Add(const FecPacketInfo& info,
   return completed ? Added::kFrameCompleted : Added::kPacket;
 }
 
-bool FrameCollector::IsComing(const FecPacketInfo& info) const {
-  const auto number = static_cast<int32_t>(info.frame_number);
-  return std::any_of(frames_.begin(), frames_.end(), [&](const auto& frame) {
-    return frame->number == number && 10 * frame->received > 9 * static_cast<int>(info.index);
-  });
+bool FrameCollector::IsNewest(const FecPacketInfo& info) const {
+  return !frames_.empty() && frames_.back()->number == static_cast<int32_t>(info.frame_number);
 }
 
 std::unique_ptr<ReceivedFrame> FrameCollector::TakeNext(int64_t now_ms) {

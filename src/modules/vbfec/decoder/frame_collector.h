@@ -60,8 +60,8 @@ class FrameCollector {
   Added Add(const FecPacketInfo& info, std::span<const uint8_t> packet, int32_t payload_type,
             bool first_frame, int64_t now_ms);
 
-  // Of the packet's frame nearly all has come that was sent before it.
-  bool IsComing(const FecPacketInfo& info) const;
+  // Whether the packet's frame is the newest of those that have begun.
+  bool IsNewest(const FecPacketInfo& info) const;
 
   // The next frame, or null. Missing frames are skipped when a later one has waited for them.
   std::unique_ptr<ReceivedFrame> TakeNext(int64_t now_ms);
