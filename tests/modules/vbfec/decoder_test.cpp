@@ -88,7 +88,8 @@ const TimingCase kTimingCases[] = {
     {"frames are held back for the jitter delay, at most 150 ms",
      {{0, 5, kAll, 0}, {500, 10, kAll, 1}, {600, 11, kAll, 1}, {1000, 12, kAll, 1}},
      {{5, 31}, {10, 500}, {11, 751}, {12, 1151}},
-     {"5: 1|0000000", "6: 00001|1000000", "11: 1|1000010", "12: 1|1100001"},
+     // No parity came: after a second with so many losses reports leave twice.
+     {"5: 1|0000000", "6: 00001|1000000", "11: 1|1000010", "12: 1|1100001", "12: 1|1100001"},
      200},
     {"the sender starts to count anew",
      {{0, 500, kAll, 0}, {100, 3, {0}, -4}, {101, 3, {1, 2, 3, 4, 5, 6}, 0}, {200, 4, kAll, 1}},

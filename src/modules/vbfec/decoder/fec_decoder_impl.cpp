@@ -16,6 +16,7 @@ constexpr int32_t kPayloadTypeH264 = 127;
 constexpr int32_t kTicksPerMs = 90;
 constexpr int64_t kMaxStallMs = 5000;
 constexpr int64_t kMaxHeadWaitMs = 150;
+constexpr double kMuchLoss = 0.1;         // of the packets
 constexpr size_t kQueueReleasesAt = 180;  // frames
 // A host that holds up the decode thread must not fill the memory.
 constexpr size_t kMaxQueuedFrames = 360;
@@ -287,14 +288,16 @@ bool FecDecoderImpl::ReportsLeave() const { return payload_type_ != kPayloadType
 void FecDecoderImpl::ReportPictures(bool idr_frame, Messages& messages) {
   const Messages reports = pictures_.Take();
   if (!ReportsLeave()) return;
-  // So much depends on a key frame that its report must not get lost.
-  for (int copies = idr_frame ? 3 : 1; copies > 0; --copies) {
+  // So much depends on a key frame that its report must not get lost. Where much gets lost the
+  // others must not, either: without reports a way looks full.
+  for (int copies = idr_frame ? 3 : loses_much_ ? 2 : 1; copies > 0; --copies) {
     messages.insert(messages.end(), reports.begin(), reports.end());
   }
 }
 
 void FecDecoderImpl::ReportNetwork(const BandwidthFigures& figures, Messages& messages) {
   const LossFigures losses = losses_.Report(figures.last_sequence_number);
+  loses_much_ = losses.loss_rate > kMuchLoss;
   const int64_t bandwidth_kbps = static_cast<int64_t>(figures.bandwidth_kbps) * bandwidth_scale_;
   FecLog(FecLogCategory::kBcMessage, FecLogLevel::kInfo,
          "%s bandwidth %d, packet_loss_rate_rec_ %f, max_burst_rec_ %d, most_often_burst %d, "

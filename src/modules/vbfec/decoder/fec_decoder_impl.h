@@ -94,6 +94,7 @@ class FecDecoderImpl final : public FecDecoder {
 
   PictureReport pictures_;
   LossMap losses_;
+  bool loses_much_ = false;  // as of the last window
   BandwidthWindow bandwidth_;
   int32_t bandwidth_scale_ = 3;
   bool scaled_ = false;
