@@ -436,7 +436,6 @@ TEST(LossMapTest, FiguresAreThoseOfThePattern) {
     }
 
     const uint16_t first = kFirst + window * kFrames * kFramePackets;
-    int received = 0;
     int unrepaired = 0;
     for (int frame = 0; frame < kFrames; ++frame) {
       int of_frame = 0;
@@ -446,7 +445,6 @@ TEST(LossMapTest, FiguresAreThoseOfThePattern) {
         ++of_frame;
         map.OnPacket(static_cast<uint16_t>(first + i), index, kFramePackets);
       }
-      received += of_frame;
       if (of_frame >= kDataPackets) {
         map.OnFrameReleased(static_cast<uint16_t>(first + frame * kFramePackets), kFramePackets,
                             true);
@@ -470,12 +468,13 @@ TEST(LossMapTest, FiguresAreThoseOfThePattern) {
         std::max_element(bursts.begin(), bursts.end(), [](const auto& a, const auto& b) {
           return a.second <= b.second;  // the longest of several
         });
+    constexpr int kJudged = kFramePackets * (kFrames - 1);  // the last frame may still be coming
     const LossFigures figures = map.Report(static_cast<uint16_t>(first + arrives.size() - 1));
-    ASSERT_DOUBLE_EQ(static_cast<double>(lost) / (lost + received), figures.loss_rate);
+    ASSERT_DOUBLE_EQ(static_cast<double>(lost) / kJudged, figures.loss_rate);
     ASSERT_EQ(bursts.rbegin()->first, figures.max_burst);
     ASSERT_EQ(most_often->first, figures.most_often_burst);
     ASSERT_EQ(most_often->second, figures.most_often_burst_count);
-    const double share = static_cast<double>(unrepaired) / (lost + received);
+    const double share = static_cast<double>(unrepaired) / kJudged;
     smoothed = share >= smoothed ? (5 * smoothed + 3 * share) / 8 : (7 * smoothed + share) / 8;
     ASSERT_DOUBLE_EQ(smoothed, map.UnrepairedLoss());
   }

@@ -22,7 +22,6 @@ void LossMap::OnPacket(uint16_t sequence_number, int index, int packets_in_frame
   uint32_t number = Unwrapped(sequence_number, index);
   uint32_t first = number - index;
   if (restart_) {
-    received_ = 0;
     if (first > kWrap) {
       number -= kWrap;
       first -= kWrap;
@@ -39,7 +38,6 @@ void LossMap::OnPacket(uint16_t sequence_number, int index, int packets_in_frame
     FecLog(FecLogCategory::kFecDecode, FecLogLevel::kInfo, "%s reset_stat_flag is 1.",
            "update_stat_info");
   }
-  ++received_;
   maximum_ = std::max(maximum_, first + packets_in_frame);
   if (number < start_ || number - start_ >= kEntries) {
     restart_ = true;
@@ -71,12 +69,14 @@ LossFigures LossMap::Report(uint16_t last_sequence_number) {
   const uint32_t end_of_runs = std::max(end, entries_before(previous_maximum_));
 
   int lost = 0;
+  int arrived = 0;
   int unrepaired = 0;
   std::array<int, kMaxBurst + 1> bursts = {};  // by length
   LossFigures figures;
   for (uint32_t i = 0; i < end; ++i) {
     int burst = 0;
     for (; i < end_of_runs && map_[i] != kReceived; ++i, ++burst) unrepaired += map_[i] == kMissing;
+    arrived += i < end_of_runs;  // behind the burst
     if (burst == 0) continue;
     lost += burst;
     burst = std::min(burst, kMaxBurst);
@@ -89,7 +89,7 @@ LossFigures LossMap::Report(uint16_t last_sequence_number) {
     figures.most_often_burst_count = bursts[length];
   }
 
-  const double packets = std::max(lost + received_, 1);
+  const double packets = std::max(lost + arrived, 1);  // newer ones are not judged yet
   figures.loss_rate = lost / packets;
   const double share = unrepaired / packets;
   unrepaired_loss_ = share >= unrepaired_loss_ ? (5 * unrepaired_loss_ + 3 * share) / 8

@@ -41,7 +41,6 @@ class LossMap {
 
   std::array<Entry, kEntries> map_ = {};
   uint32_t start_ = 0;  // sequence number of the first entry; numbers go on after 65,535
-  int received_ = 0;
   // The first sequence numbers after the newest frame: now, at the last release and at the one
   // before.
   uint32_t maximum_ = 0;
