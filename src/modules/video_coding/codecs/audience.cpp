@@ -73,13 +73,11 @@ void Audience::ChooseWhoCounts(int64_t now_ms) {
     newest_good_ms = std::max(newest_good_ms, member.good_ms);
     newest_report_ms = std::max(newest_report_ms, member.report_ms);
   }
-  const auto reports = [&](const Member& member) {
-    return member.share != Share::kNone && member.report_ms > 0 &&
-           newest_report_ms - member.report_ms <= kLongestSilenceMs;
-  };
   bool anybody_follows = false;
   for (auto& [uid, member] : members_) {
-    const bool is_near = reports(member) && member.good && member.share == Share::kAll &&
+    member.reports = member.share != Share::kNone && member.report_ms > 0 &&
+                     newest_report_ms - member.report_ms <= kLongestSilenceMs;
+    const bool is_near = member.reports && member.good && member.share == Share::kAll &&
                          newest_good_ms - member.good_ms <= kLongestWithoutGoodMs;
     if (is_near && !member.follows && member.good_gap_ms <= kLongestFirstGapMs) {
       member.follows = true;
@@ -95,7 +93,7 @@ void Audience::ChooseWhoCounts(int64_t now_ms) {
     anybody_follows |= member.follows;
   }
   for (auto& [uid, member] : members_) {
-    member.counts = anybody_follows ? member.follows : reports(member);
+    member.counts = anybody_follows ? member.follows : member.reports;
   }
 }
 

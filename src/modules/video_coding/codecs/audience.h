@@ -35,6 +35,7 @@ class Audience {
   void ChooseWhoCounts(int64_t now_ms);
   bool Counts(uint32_t uid) const { return members_.at(uid).counts; }
   bool AnybodyCounts() const;
+  bool Reports(uint32_t uid) const { return members_.at(uid).reports; }  // of late
 
   // Whether he gets a key picture now that the others don't need; the next one comes later.
   bool TakeKeyPicture(uint32_t uid, int64_t now_ms);
@@ -42,6 +43,7 @@ class Audience {
  private:
   struct Member {
     Share share = Share::kNone;
+    bool reports = false;             // of late
     bool follows = false;             // confirms one picture after the other
     bool counts = false;              // follows, or reports while nobody follows
     uint32_t reported_end = 0;        // behind the last picture reported

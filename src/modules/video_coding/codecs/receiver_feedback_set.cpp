@@ -270,32 +270,30 @@ void ReceiverFeedbackSet::ClearNetworkStatistics() {
   for (const auto& [uid, receiver] : receivers_) receiver.manager->ClearNetworkStatistics();
 }
 
-// One coded picture serves all: the best link sets the rate, the worst one the protection.
+// One coded picture serves all: the best link sets the rate, the worst one the protection. Without
+// that nobody could begin to follow over a bad one, so it is also for those who don't count yet.
 ReceiverFeedbackSet::Bandwidth ReceiverFeedbackSet::CheckBandwidth(int32_t picture_pixels) {
   Bandwidth result;
-  int32_t count = 0, weakest_level = 0;
-  uint32_t own_kbps = 0;  // of a single one
-  ForEachThatCounts([&](BcManager& manager) {
+  int32_t links = 0;
+  const bool nobody_counts = !audience_.AnybodyCounts();
+  for (const auto& [uid, receiver] : receivers_) {
+    const bool counts = nobody_counts || audience_.Counts(uid);
+    if (!TakesPart(receiver) || !(counts || audience_.Reports(uid))) continue;
     int32_t fec_level = 0, adaptive_length = 5, loss_percent = 0;
-    manager.check_bandwidth(picture_pixels, fec_level, adaptive_length, loss_percent);
-    ++count;
-    own_kbps = manager.GetBitrate();
-    if (fec_level != 0 && (weakest_level == 0 || fec_level < weakest_level)) {
-      weakest_level = fec_level;
+    receiver.manager->check_bandwidth(picture_pixels, fec_level, adaptive_length, loss_percent);
+    ++links;
+    if (fec_level != 0 && (result.fec_level == 0 || fec_level < result.fec_level)) {
+      result.fec_level = fec_level;
     }
+    if (!counts) continue;
     result.adaptive_length = std::min(result.adaptive_length, adaptive_length);
     result.loss_percent = std::max(result.loss_percent, loss_percent);
-  });
-  if (count == 1) {
-    result.fec_level = weakest_level;
-    result.encoder_kbps = own_kbps;
-  } else if (count > 1) {
-    result.fec_level = std::min(weakest_level, kWeakestFecLevel);
-    result.encoder_kbps = static_cast<uint32_t>(std::max(MaxTotalRate(), 0));
-    if (result.fec_level > 0) {
-      const uint32_t level = static_cast<uint32_t>(result.fec_level);
-      result.encoder_kbps = result.encoder_kbps * level / (level + 1);
-    }
+  }
+  if (links > 1) result.fec_level = std::min(result.fec_level, kWeakestFecLevel);
+  result.encoder_kbps = static_cast<uint32_t>(std::max(MaxTotalRate(), 0));
+  if (result.fec_level > 0) {
+    const uint32_t level = static_cast<uint32_t>(result.fec_level);
+    result.encoder_kbps = result.encoder_kbps * level / (level + 1);
   }
   if (fec_mode_ == 1) {
     result.encoder_kbps =
