@@ -16,7 +16,6 @@ constexpr int64_t kTimeoutOnceConfirmedMs = 2000;
 constexpr int64_t kTimeoutAfterLossMs = 640;
 constexpr int64_t kAnswersRequestsMs = 1000;
 constexpr int32_t kUnconfirmedKbps = 128;
-constexpr int32_t kUnconfirmedFecLevel = 2;
 constexpr int64_t kFirstKeyPassesMs = 500;  // a narrow way
 constexpr int64_t kPauseMs = 5000;          // of the pictures, without receivers
 
@@ -152,7 +151,7 @@ std::optional<PictureControl::Decision> PictureControl::Decide(const CodedPictur
   if (!key_frame || traits_.limits_key_pictures) encoder_kbps = flow_.LimitRate(encoder_kbps);
   if (key_frame) {
     return Decision{true, std::min(encoder_kbps, flow_.LimitKeyRate(kUnconfirmedKbps)), 0,
-                    kUnconfirmedFecLevel, adaptive_length};
+                    flow_.KeyFecLevel(fec_level_), adaptive_length};
   }
   return Decision{false, encoder_kbps, flow_.LimitTotal(total_kbps_), fec_level_, adaptive_length};
 }

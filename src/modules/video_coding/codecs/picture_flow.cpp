@@ -61,6 +61,11 @@ int32_t PictureFlow::LimitKeyRate(int32_t kbps) const {
   return KeyPace() == 0 ? kbps : std::min(kbps, KeyPace());
 }
 
+// Strong after one that got lost.
+int32_t PictureFlow::KeyFecLevel(int32_t level) const {
+  return unconfirmed_keys_ > 0 || level == 1 ? 1 : 2;
+}
+
 // 0: the packets may leave at once.
 int32_t PictureFlow::Pace() const {
   if (!way_.is_overdue) return way_.limit_kbps;

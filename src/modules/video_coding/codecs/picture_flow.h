@@ -37,6 +37,8 @@ class PictureFlow {
   int32_t LimitRate(int32_t kbps) const;
   int32_t LimitTotal(int32_t kbps) const;
   int32_t LimitKeyRate(int32_t kbps) const;
+  // level: of the other pictures.
+  int32_t KeyFecLevel(int32_t level) const;
   // How many pictures may follow each other before one is predicted from a confirmed one.
   int32_t LimitChain(int32_t length) const { return some_lost_ || way_.is_overdue ? 0 : length; }
 
