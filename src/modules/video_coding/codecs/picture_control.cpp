@@ -16,6 +16,7 @@ constexpr int64_t kTimeoutOnceConfirmedMs = 2000;
 constexpr int64_t kTimeoutAfterLossMs = 640;
 constexpr int64_t kAnswersRequestsMs = 1000;
 constexpr int32_t kUnconfirmedKbps = 128;
+constexpr int64_t kMayFollowMs = 400;       // one who fell behind, from a key picture on
 constexpr int64_t kFirstKeyPassesMs = 500;  // a narrow way
 constexpr int64_t kPauseMs = 5000;          // of the pictures, without receivers
 
@@ -45,6 +46,8 @@ void PictureControl::BeginAnew(bool force_key_frame) {
 PictureControl::News PictureControl::ReadReports(int32_t pixels, double frame_rate,
                                                  int64_t now_ms) {
   if (traits_.begins_anew_alone && connected_ && receivers_.IsEmpty()) BeginAnew(true);
+  somebody_may_follow_ =
+      last_key_ms_ && now_ms - *last_key_ms_ < kMayFollowMs && receivers_.IsAnybodyBehind();
   TakeReports();
   flow_.Update(receivers_.BestWay());
   // Two seconds of bad ones are too many.
@@ -72,6 +75,13 @@ void PictureControl::TakeReports() {
   if (numbers.empty()) return;
   min_round_trip_ms_ = reports.min_round_trip_ms;
 
+  if (somebody_may_follow_) {
+    const auto key = static_cast<uint32_t>(last_key_number_);
+    if (std::ranges::find(numbers, key) == numbers.end()) return;
+    ForgetConfirmations();
+    confirmations_[confirmation_count_++] = last_key_number_;
+    return;
+  }
   // New ones push out listed ones.
   const size_t most = traits_.most_confirmations;
   numbers = numbers.last(std::min(numbers.size(), most));
@@ -123,10 +133,9 @@ void PictureControl::UpdateGoodPercent(int64_t now_ms) {
 std::optional<PictureControl::Decision> PictureControl::Decide(const CodedPicture& last,
                                                                bool key_frame, int32_t encoder_kbps,
                                                                int64_t now_ms) {
-  if (last.key_frame) {
-    last_key_number_ = last.number;
-    // That one answers the request, too, unless nobody wanted this stream since.
-    if (last_key_ms_ && now_ms - *last_key_ms_ < kAnswersRequestsMs) key_frame = false;
+  // That one answers the request, too, unless nobody wanted this stream since.
+  if (last.key_frame && last_key_ms_ && now_ms - *last_key_ms_ < kAnswersRequestsMs) {
+    key_frame = false;
   }
   if (force_key_frame_) {
     key_frame = true;
@@ -147,7 +156,7 @@ std::optional<PictureControl::Decision> PictureControl::Decide(const CodedPictur
     if (key_frame) receivers_.RequestIntra(2);  // later
     return std::nullopt;
   }
-  const int32_t adaptive_length = flow_.LimitChain(adaptive_length_);
+  const int32_t adaptive_length = somebody_may_follow_ ? 0 : flow_.LimitChain(adaptive_length_);
   if (!key_frame || traits_.limits_key_pictures) encoder_kbps = flow_.LimitRate(encoder_kbps);
   if (key_frame) {
     return Decision{true, std::min(encoder_kbps, flow_.LimitKeyRate(kUnconfirmedKbps)), 0,
@@ -172,6 +181,7 @@ bool PictureControl::IsKeyUnderWay(int64_t now_ms) const {
 
 void PictureControl::OnCoded(const CodedPicture& picture, int64_t now_ms, bool references_left) {
   if (picture.key_frame) {
+    last_key_number_ = picture.number;
     last_key_ms_ = now_ms;
     if (first_key_number_ == -1) {
       first_key_number_ = picture.number;

@@ -82,7 +82,6 @@ class PictureControl {
   // For whoever has just come, too.
   bool IsKeyUnderWay(int64_t now_ms) const;
   bool IsConnected() const { return connected_; }
-  bool IsFreeAgain() const { return flow_.IsFreeAgain(); }
   int32_t TotalKbps() const { return total_kbps_; }
   int32_t MinRoundTripMs() const { return min_round_trip_ms_; }
   int32_t LossPercent() const { return loss_percent_; }
@@ -109,6 +108,10 @@ class PictureControl {
   int64_t confirmation_timeout_ms_ = 0;  // then another key picture follows
   std::array<int32_t, 32> confirmations_ = {};
   size_t confirmation_count_ = 0;
+
+  // Pictures are predicted from the last key picture alone: any of them does for one who fell
+  // behind.
+  bool somebody_may_follow_ = false;
 
   // From the reports.
   bool check_rate_ = false;

@@ -31,7 +31,6 @@ void PictureFlow::OnReports(const ReceiverFeedbackSet::Reports& reports) {
 
 void PictureFlow::Update(const WayState& way) {
   way_ = way;
-  is_free_again_ = attempts_ > 0 && !way.is_overdue && way.limit_kbps == 0;
   if (!way.is_overdue) attempts_ = 0;
 }
 
@@ -49,7 +48,9 @@ bool PictureFlow::IsNextKeyDue(int64_t last_key_ms, int64_t timeout_ms, int64_t 
 }
 
 int32_t PictureFlow::LimitRate(int32_t kbps) const {
-  return Pace() == 0 ? kbps : std::min(kbps, Pace() * 3 / 5);
+  // A picture that leaves without reports only has to show whether the way is free again.
+  const int32_t percent = way_.is_overdue ? 15 : 60;
+  return Pace() == 0 ? kbps : std::min(kbps, Pace() * percent / 100);
 }
 
 int32_t PictureFlow::LimitTotal(int32_t kbps) const {

@@ -27,7 +27,6 @@ class PictureFlow {
   void Update(const WayState& way);
 
   bool MustWait(int64_t now_ms) const;
-  bool IsFreeAgain() const { return is_free_again_; }  // after pictures were held back
   // Whoever has just come may have it, too.
   bool IsKeyLeaving(int64_t now_ms) const { return last_is_key_ && now_ms < left_ms_; }
   // Another key picture, as long as none is confirmed; each later than the one before.
@@ -53,7 +52,6 @@ class PictureFlow {
   int32_t KeyPace() const;
 
   WayState way_;
-  bool is_free_again_ = false;
   bool some_lost_ = false;  // of the pictures in the last reports
   bool any_confirmed_ = false;
   int32_t attempts_ = 0;  // pictures sent although reports were overdue; each is slower

@@ -199,6 +199,13 @@ ReceiverFeedbackSet::Reports ReceiverFeedbackSet::TakeReports() {
   return reports;
 }
 
+bool ReceiverFeedbackSet::IsAnybodyBehind() const {
+  return audience_.AnybodyCounts() && std::ranges::any_of(receivers_, [this](const auto& entry) {
+           const auto& [uid, receiver] = entry;
+           return TakesPart(receiver) && !receiver.takes_few && !audience_.Counts(uid);
+         });
+}
+
 WayState ReceiverFeedbackSet::BestWay() const {
   std::optional<WayState> best;
   ForEachThatCounts([&](const BcManager& manager) {

@@ -71,6 +71,8 @@ class ReceiverFeedbackSet {
   // What came since the last time, once all that count have reported.
   Reports TakeReports();
 
+  bool IsAnybodyBehind() const;  // and does not count
+
   // Of the receiver with the best one.
   WayState BestWay() const;
 

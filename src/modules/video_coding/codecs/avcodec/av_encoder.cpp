@@ -25,6 +25,8 @@ constexpr int32_t kSecondSpsId = 10;
 constexpr int32_t kStrongestFecLevel = 1;
 constexpr int32_t kFecLevelOfSlowWays = 3;
 constexpr int32_t kGoodQuantiser = 18;  // below it a larger picture would look better
+constexpr int32_t kFairQuantiser = 31;
+constexpr int32_t kCoarseQuantiser = 34;  // above it the encoder leaves pictures out
 constexpr int32_t kMostStepsDown = 2;
 constexpr int32_t kAnswerToMode = 450;
 
@@ -180,14 +182,16 @@ int32_t AVEncoder::EncodeMain(const I420VideoFrame& frame) {
   if (CustomCodecModeFlag) {
     const bool was_connected = pictures_.IsConnected();
     decision = control_.Decide(LastPicture(session), TickTime::NowMs());
-    const bool begins = !was_connected && pictures_.IsConnected();
-    if (begins || pictures_.IsFreeAgain()) RestartFrameRate();
+    if (!was_connected && pictures_.IsConnected()) RestartFrameRate();
     if (!decision) {
       was_withheld_ = true;
       counters_.OnWithheld();
       return kVcmOk;
     }
-    FollowWiderWay(*decision);
+    if (std::exchange(was_withheld_, false)) {
+      // The encoder would take it for a camera that brings little.
+      Control(session, kH264SetMaxFps, static_cast<int32_t>(main_.settings.f_max_fps));
+    }
     Control(session, kH264SetSyncInterval, decision->adaptive_length + 1);
     h264enc_control(session, kH264Acknowledge, 0, control_.ListConfirmations().data());
     if (decision->key_frame) Control(session, kH264RequestKeyFrame, 1);
@@ -216,6 +220,7 @@ int32_t AVEncoder::EncodeMain(const I420VideoFrame& frame) {
     pictures_.OnCoded(picture, TickTime::NowMs(),
                       h264enc_query(session, kH264QueryAnyAcknowledged) != 0);
     ReportCoded(picture, *decision);
+    FollowQuantiser(h264enc_query(session, kH264QuerySliceQp));
     packets = pictures_.OnSending(picture, static_cast<size_t>(size), TickTime::NowMs());
   } else {
     counters_.OnDelivered({.target_rate_kbps = target_kbps_});
@@ -305,24 +310,18 @@ int32_t AVEncoder::KbpsForCamera() {
   return static_cast<int32_t>(std::round(target_kbps_ * slowness_));
 }
 
-// The encoder takes few pictures for a slow camera, also when it got few as nobody saw them or as
-// the way was full.
+// The encoder takes few pictures for a slow camera, also when it got few as nobody saw them.
 void AVEncoder::RestartFrameRate() {
   const float most = main_.settings.f_max_fps;
   Control(main_.session.get(), kH264SetMaxFps, static_cast<int32_t>(most));
   Control(main_.session.get(), kH264SetTargetFps, static_cast<int32_t>(100 * most));
 }
 
-// The encoder knows a camera that brings little from pictures that the way had no room for as
-// little as it knows that the way has become wider: it would go on with few large ones.
-void AVEncoder::FollowWiderWay(const PictureControl::Decision& decision) {
-  if (std::exchange(was_withheld_, false)) {
-    Control(main_.session.get(), kH264SetMaxFps, static_cast<int32_t>(main_.settings.f_max_fps));
-  }
-  if (decision.key_frame) return;
-  least_kbps_ = std::min(least_kbps_, decision.encoder_kbps);
-  if (decision.encoder_kbps <= 2 * least_kbps_) return;
-  least_kbps_ = decision.encoder_kbps;
+// What it leaves out of coarse pictures it takes back slowly, long after they are fair again.
+void AVEncoder::FollowQuantiser(int32_t quantiser) {
+  if (quantiser > kCoarseQuantiser) leaves_out_ = true;
+  if (!leaves_out_ || quantiser > kFairQuantiser) return;
+  leaves_out_ = false;
   RestartFrameRate();
 }
 

@@ -67,7 +67,7 @@ class AVEncoder final : public CallEncoder {
   void StartMain();
   int32_t KbpsForCamera();
   void RestartFrameRate();
-  void FollowWiderWay(const PictureControl::Decision& decision);
+  void FollowQuantiser(int32_t quantiser);
   void MoveRateClass();
   void FollowSuggestion();
 
@@ -79,12 +79,12 @@ class AVEncoder final : public CallEncoder {
   I420VideoFrame second_picture_;
 
   H264CallControl control_{&pictures_};
+  bool was_withheld_ = false;  // the last picture, by the way's rules
+  bool leaves_out_ = false;    // pictures, for better ones
   // These count in the standard mode.
   int32_t target_kbps_ = 0;
   HostRate host_rate_{1};
-  bool was_withheld_ = false;       // the last picture
-  int32_t least_kbps_ = INT32_MAX;  // since the frame rate began anew
-  double slowness_ = 1;             // of the camera: intervals between pictures, in the shortest
+  double slowness_ = 1;  // of the camera: intervals between pictures, in the shortest
 };
 
 }  // namespace OrvanRTC

@@ -215,7 +215,8 @@ TEST_F(AVEncoderTest, OnlyKeyFramesLeaveUntilOneIsConfirmed) {
       }
       key_frames.push_back(now_ms);
       EXPECT_EQ(receiver_.manager->GetTotalRate(), 256) << "not touched";
-      EXPECT_EQ(BcManager::GetInstance()->GetFecRatioLevel(), 2);
+      // Parity for every other packet, then for each.
+      EXPECT_EQ(BcManager::GetInstance()->GetFecRatioLevel(), key_frames.size() == 1 ? 2 : 1);
     }
     EXPECT_EQ(key_frames.size(), 3u);
     VideoEncoderStatistics statistics;
@@ -264,7 +265,7 @@ TEST_F(AVEncoderTest, PicturesWaitForAFullLink) {
   EXPECT_EQ(Send(), "-");
   EXPECT_EQ(Send(), "-");
   EXPECT_EQ(Send(), "delta 5") << "the reports may be lost";
-  EXPECT_EQ(h264.TakeCalls(), "513=15, 258=1, confirmed, 512=120, 262=1, encode")
+  EXPECT_EQ(h264.TakeCalls(), "513=15, 258=1, confirmed, 512=30, 262=1, encode")
       << "a smaller one";
   EXPECT_EQ(Send(), "-");
   receiver_.Report(1, "11011");

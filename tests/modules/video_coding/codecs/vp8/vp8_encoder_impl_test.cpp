@@ -156,7 +156,8 @@ TEST_F(VP8EncoderImplTest, OnlyKeyFramesLeaveUntilOneIsConfirmed) {
         EXPECT_NEAR(now_ms - key_frames.back(), interval_ms, 100) << "and the packets' time";
       }
       key_frames.push_back(now_ms);
-      EXPECT_EQ(BcManager::GetInstance()->GetFecRatioLevel(), 2);
+      // Parity for every other packet, then for each.
+      EXPECT_EQ(BcManager::GetInstance()->GetFecRatioLevel(), key_frames.size() == 1 ? 2 : 1);
     }
     EXPECT_EQ(key_frames.size(), 3u);
   }
