@@ -273,13 +273,30 @@ TEST(WayMeter, TellsALongerWayFromAQueueThatStays) {
   }
 }
 
-// What it tells of the width holds at once; pictures then wait until the queue has passed.
+// The reports before the first one may have been lost.
+TEST(WayMeter, BeginsWithTheNewestPictureThatAReportTellsOf) {
+  WayMeter way;
+  way.OnSent({0, 2000, 2000, 1000, 1100});
+  way.OnSent({1, 2000, 2000, 3000, 3100});
+  way.OnReported(
+      2, [](uint32_t) { return true; }, 3140);
+  EXPECT_EQ(way.State(3140).limit_kbps, 160) << "as fast as it left";
+  EXPECT_EQ(way.State(3140).drained_ms, 0);
+}
+
+// What it tells of the width holds at once; pictures then wait until the queue has passed. While
+// reports are on time there is none.
 TEST(WayMeter, FollowsAReceiverWhoSeesAQueueGrow) {
   const struct {
     int32_t kbps;
     int64_t grown_ms;
+    int64_t now_ms;
     int32_t limit;
-  } cases[] = {{300, 60, 270}, {300, 10, 0}, {5000, 200, 0}, {0, 200, 25}};
+  } cases[] = {{300, 60, 1800, 270},
+               {300, 60, 1600, 0},
+               {300, 10, 1800, 0},
+               {5000, 200, 1800, 0},
+               {0, 200, 1800, 25}};
   for (const auto& one : cases) {
     WayMeter way;
     for (uint32_t number = 0; number < 12; ++number) {
@@ -289,7 +306,7 @@ TEST(WayMeter, FollowsAReceiverWhoSeesAQueueGrow) {
         way.OnReported(
             number + 1, [](uint32_t) { return true; }, now_ms + 40);
     }
-    way.OnGrowingQueue(one.kbps, one.grown_ms, 1800);
+    way.OnGrowingQueue(one.kbps, one.grown_ms, one.now_ms);
     EXPECT_EQ(way.State(1800).limit_kbps, one.limit) << one.kbps << ", " << one.grown_ms;
     EXPECT_EQ(way.State(1800).drained_ms > 1900, one.limit > 0) << one.kbps << ", " << one.grown_ms;
   }
