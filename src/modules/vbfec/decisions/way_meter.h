@@ -3,7 +3,8 @@
 //
 // For each of some widths it plays through how long the pictures would have waited on such a way.
 // The reports of a full way come as late as one of these says. Jitter, and a way that became
-// longer, make them late, too, but no width explains when.
+// longer, make them late, too, but no width explains when. A pause tells a longer way from a queue
+// that stays.
 #ifndef MODULES_VBFEC_DECISIONS_WAY_METER_H_
 #define MODULES_VBFEC_DECISIONS_WAY_METER_H_
 
