@@ -118,13 +118,10 @@ void WayMeter::PlayThrough(const SentPicture& picture) {
   }
 }
 
-// newest: of those that a report tells of. The others may only be there because the report before
-// was lost.
-void WayMeter::OnArrived(const SentPicture& picture, bool newest, int64_t now_ms) {
-  const bool first = took_.IsEmpty();
-  if (!newest) return;
+void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
   const int64_t took_ms = now_ms - picture.left_ms;
   if (took_ms < 0) return;  // the small stream's picture of this number
+  const bool first = took_.IsEmpty();
   const bool forgets = took_.Add(took_ms, now_ms);
   if (first || took_ms < least_ms_) least_ms_ = took_ms;
   width_.OnPassed(Bits(picture.needed_bytes),
@@ -271,13 +268,14 @@ void WayMeter::OnNotFull(double bits, double elapsed_ms, int64_t now_ms) {
     return;
   }
   if (limit_ > 0 && (IsNarrow() || !was_full_) && !HasJitter() &&
-      newest_late_ms > kLateOnNarrowMs && late_ms_ > 60 + 2 * std::sqrt(step_variance_)) {
+      newest_late_ms > kLateOnNarrowMs && late_ms_ > kLateMs + 2 * std::sqrt(step_variance_)) {
     // No width explains this queue: the other side's pictures are in it, too.
     limit_ = std::max(limit_ * (1 - kFallOnNarrow * seconds), kLeastLimit);
     calm_since_ms_ = now_ms;
-  } else if (!HasJitter() && static_cast<double>(newest_late_ms) > kLateMs + 2 * jitter_ms_) {
     return;
-  } else if (!was_full_ || PassesAtOnce()) {
+  }
+  if (!HasJitter() && static_cast<double>(newest_late_ms) > kLateMs + 2 * jitter_ms_) return;
+  if (!was_full_ || PassesAtOnce()) {
     limit_ *= 1 + kFirstRise * seconds;
   } else {
     const double calm_s = static_cast<double>(now_ms - calm_since_ms_) / 1000;

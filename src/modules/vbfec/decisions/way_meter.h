@@ -55,10 +55,10 @@ class WayMeter {
       if (!is_full_) lost_share_ += ((good ? 0 : 1) - lost_share_) / 16;
       lost_before_ |= !good;
       PlayThrough(picture);
-      if (good) {
-        OnArrived(picture, picture.number + 1 == end, now_ms);
-      } else if (picture.bytes > kLongPicture) {
-        width_.OnLongLost();
+      if (!good) {
+        if (picture.bytes > kLongPicture) width_.OnLongLost();
+      } else if (picture.number + 1 == end) {
+        OnArrived(picture, now_ms);  // the others may only be there as the last report was lost
       }
     }
   }
@@ -104,7 +104,7 @@ class WayMeter {
   void DropOldest();
   bool IsOverdue(int64_t now_ms) const;
   void PlayThrough(const SentPicture& picture);
-  void OnArrived(const SentPicture& picture, bool newest, int64_t now_ms);
+  void OnArrived(const SentPicture& picture, int64_t now_ms);
   void Begin(const SentPicture& picture, int64_t now_ms);
   void CheckLeast(const SentPicture& picture, int64_t took_ms, bool forgets, int64_t now_ms);
   void Compare(int64_t took_ms);
