@@ -258,7 +258,9 @@ TEST_F(ViewsTest, ANarrowWayIsForgottenWithItsGroupAndItsCall) {
   EXPECT_TRUE(becomes(group, 1));
   loop_->engine->stopRemoteRender();
   for (const uint32_t uid : group) loop_->Receive(uid, packet);
-  for (const uint32_t uid : group) RenderObserver().OnViewSizeChanged(uid, 640, 360);
+  RenderEventReceiver().Tell([&](VideoRenderObserver& engine) {
+    for (const uint32_t uid : group) engine.OnViewSizeChanged(uid, 640, 360);
+  });
   EXPECT_EQ(loop_->TakeStreams(), (std::map<uint32_t, int32_t>{{7, 0}, {8, 0}}));
 }
 
