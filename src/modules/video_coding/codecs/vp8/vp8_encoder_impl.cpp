@@ -363,7 +363,8 @@ int32_t VP8EncoderImpl::Deliver(const I420VideoFrame& frame, bool key_frame, int
   image.timestamp = frame.Timestamp();
   image.capture_time_ms = frame.RenderTimeMs();
   image.frame_type = key_frame ? kKeyFrame : kDeltaFrame;
-  if (custom_mode_ && main_.context.extra.reference_kind == kNoReferenceItself) {
+  // The small stream leaves out what nothing builds on, and begins with key pictures of its own.
+  if (stream == 0 && custom_mode_ && main_.context.extra.reference_kind == kNoReferenceItself) {
     image.frame_type = kSpecialFrame;
   }
   image.data = encoded_;

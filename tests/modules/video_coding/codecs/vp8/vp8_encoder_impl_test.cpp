@@ -322,6 +322,16 @@ TEST_F(VP8EncoderImplTest, TheSecondStreamFollowsTheFirst) {
   };
   EXPECT_EQ(Send(), "-1");
   EXPECT_EQ(sent_, "delta 4") << "the main stream goes on";
+
+  const Receiver weak;
+  weak.manager->SetLowStreamRequest(1);
+  weak.AskForFrameRate(5);
+  encoder_.AddStream(2, weak.manager);
+  vp8.coding = [](vid_codec_extra_t& record) {
+    if (!record.ids_supplied) record.reference_kind = 4;
+    return VID_CODEC_OK;
+  };
+  EXPECT_EQ(Send(200), "special 5+key 5") << "he can begin with it, whatever the others get";
 }
 
 TEST_F(VP8EncoderImplTest, StandardModeSendsPlainFrames) {
