@@ -54,6 +54,7 @@ class IncomingWay {
         streams.queued_ms =
             std::min(streams.queued_ms.value_or(*figures.queued_ms), *figures.queued_ms);
       }
+      streams.has_begun |= figures.has_begun;
       if ((sender.stream == 1) != way_.IsNarrow()) continue;
       ++streams.count;
       streams.lost_percent = std::min(streams.lost_percent, sender.lost_percent);

@@ -25,6 +25,7 @@ class NarrowWay {
     std::optional<int64_t> queued_ms;  // how long everything waits on the way; none: no picture
     int32_t senders = 1;               // also those whose other stream comes
     int32_t received_kbps = 0;         // of all their pictures
+    bool has_begun = false;            // one of them, lately
   };
   // Twice a second.
   void Update(const Streams& streams, int64_t now_ms) {
@@ -41,8 +42,12 @@ class NarrowWay {
     // Wide ways lose packets, too, but nothing waits there.
     const int64_t queued_ms = streams.queued_ms.value_or(0);
     const bool many_missing = streams.missing_percent > kMissingInQueuePercent;
-    const bool is_sure =
-        queued_ms > kShortQueueMs && (many_missing || streams.lost_percent > kMostLostPercent);
+    // Since a stream began every picture waits, and less comes than anybody's first pictures have.
+    // Until losses show it, too, the voice would have lost seconds.
+    const bool is_flooded = streams.has_begun && queued_ms > kQueueMs &&
+                            streams.received_kbps < kFirstKbps * streams.senders;
+    const bool is_sure = is_flooded || (queued_ms > kShortQueueMs &&
+                                        (many_missing || streams.lost_percent > kMostLostPercent));
     // Where it has been full from the beginning, a queue looks like a long way. Small streams let
     // it drain; if none is seen afterwards, there was none.
     const bool again = tried_ms_ != kNever && now_ms - tried_ms_ < kFirstRestMs;
@@ -54,7 +59,7 @@ class NarrowWay {
       return;
     }
     if (lossy_since_ms_ == kNever) lossy_since_ms_ = now_ms;
-    const bool is_full = many_missing && queued_ms > kQueueMs;
+    const bool is_full = is_flooded || (many_missing && queued_ms > kQueueMs);
     if (now_ms - lossy_since_ms_ < (is_sure ? kLastsMs : kLikelyLastsMs) && !is_full) return;
     // Each failed attempt costs some seconds of voice.
     const int64_t first_rest_ms = is_sure ? kFirstRestMs : kLikelyRestMs;
@@ -78,14 +83,15 @@ class NarrowWay {
   static constexpr int64_t kShortQueueMs = 60;
   static constexpr int64_t kQueueMs = 150;
   static constexpr int64_t kLastsMs = 1000;
-  static constexpr int32_t kLeastKbps = 80;  // of pictures that come over a way that isn't tiny
+  static constexpr int32_t kLeastKbps = 80;   // of pictures that come over a way that isn't tiny
+  static constexpr int32_t kFirstKbps = 130;  // of each sender, at least
   static constexpr int64_t kLikelyLastsMs = 2000;
   static constexpr int64_t kLikelyRestMs = 10000;
   static constexpr int64_t kFirstRestMs = 60000;
   static constexpr int64_t kLongestRestMs = 480000;
 
-  static constexpr int32_t kFrameRates[] = {0, 1, 2, 3, 4};
-  static constexpr int32_t kAllPictures = 5;        // nearly
+  static constexpr int32_t kFrameRates[] = {0, 1, 2, 3, 4, 5};
+  static constexpr int32_t kAllPictures = 7;
   static constexpr int32_t kKbpsOfPicture = 12;     // each second, with its headers
   static constexpr int32_t kMissingVoiceKbps = 16;  // of each user, while the way is full
   static constexpr int64_t kQueueLastsMs = 1500;

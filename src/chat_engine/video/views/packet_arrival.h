@@ -39,13 +39,14 @@ class PacketArrival {
       base_ms_ = -std::exchange(first_queued_ms_, 0);
       base_before_ms_ = kNone;
       least_ms_.reset();
-      took_ms = 0;
+      return;  // all others are compared with this one
     }
     if (now_ms - since_ms_ > kBaseMs) {
       base_before_ms_ = std::exchange(base_ms_, took_ms);
       since_ms_ = now_ms;
     }
     base_ms_ = std::min(base_ms_, took_ms);
+    if (!least_ms_) first_ms_ = now_ms;
     least_ms_ = std::min(least_ms_.value_or(took_ms), took_ms);
   }
 
@@ -54,6 +55,8 @@ class PacketArrival {
     std::optional<int64_t> queued_ms;
     // Of the last twenty or more packets, also of those that parity replaces; at first 0.
     int32_t missing_percent = 0;
+    // The stream, lately. Not known from what comes all at once, as after a pause.
+    bool has_begun = false;
   };
   // Whose camera is off tells nothing of the way.
   bool IsSilent(int64_t now_ms) const { return now_ms - last_packet_ms_ > kSilentMs; }
@@ -63,7 +66,10 @@ class PacketArrival {
       if (now_ms - expected.since_ms > kLatestMs) Count(&expected);
     }
     Figures figures;
-    if (least_ms_) figures.queued_ms = *least_ms_ - std::min(base_ms_, base_before_ms_);
+    if (least_ms_) {
+      figures.queued_ms = *least_ms_ - std::min(base_ms_, base_before_ms_);
+      figures.has_begun = now_ms - begun_ms_ < kBeginsMs && now_ms - first_ms_ > kBurstMs;
+    }
     least_ms_.reset();
     if (expected_ >= kEnoughPackets) {
       missing_percent_ = 100 * (expected_ - arrived_) / expected_;
@@ -85,7 +91,7 @@ class PacketArrival {
     int32_t ahead = SequenceNumberDifference(packet.sequence_number, newest_);
     // Each stream has numbers of its own; their times are of one clock.
     if (stream_ != packet.stream || std::abs(ahead) >= size) {
-      stream_ = packet.stream;
+      if (std::exchange(stream_, packet.stream) != packet.stream) begun_ms_ = now_ms;
       expected_packets_ = {};
       expected_ = arrived_ = missing_percent_ = 0;
       ahead = 1;
@@ -110,6 +116,8 @@ class PacketArrival {
   static constexpr int64_t kSilentMs = 2000;
   static constexpr int64_t kLatestMs = 400;  // behind a later one
   static constexpr int32_t kEnoughPackets = 20;
+  static constexpr int64_t kBeginsMs = 3000;  // by then it has its full rate
+  static constexpr int64_t kBurstMs = 100;
   static constexpr int32_t kTicksPerMs = 90;
   static constexpr int64_t kBaseMs = 30000;        // clocks drift, and a way may become longer
   static constexpr int64_t kOtherClockMs = 60000;  // the sender has started anew
@@ -117,6 +125,7 @@ class PacketArrival {
 
   int64_t last_packet_ms_ = 0;
   int32_t stream_ = -1;
+  int64_t begun_ms_ = 0;                        // since when it comes
   std::array<Expected, 256> expected_packets_;  // by sequence number
   uint16_t newest_ = 0;                         // sequence number
   int32_t expected_ = 0, arrived_ = 0;          // packets
@@ -126,6 +135,7 @@ class PacketArrival {
   int64_t first_queued_ms_;
   uint32_t first_took_ = 0;
   std::optional<int64_t> least_ms_;
+  int64_t first_ms_ = 0;                              // when the first of these came
   int64_t base_ms_ = kNone, base_before_ms_ = kNone;  // the least of 30 to 60 s
   int64_t since_ms_ = -1;
 };

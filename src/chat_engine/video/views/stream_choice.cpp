@@ -92,12 +92,11 @@ void VideoEngineImpl::WatchWay(uint32_t uid, const VideoPacketInfo& packet, int6
     changed = way_is_narrow_.exchange(way_.IsNarrow()) != way_.IsNarrow();
     frame_rate = way_.FrameRate();
   }
-  if (changed) {
-    chooseStreams();
-  } else if (frame_rate) {
-    for (const IncomingWay::Sender& sender : senders) {
-      if (sender.stream == 1) unpacker_->AskForFrameRate(sender.uid, *frame_rate);
-    }
+  if (changed) chooseStreams();
+  if (!frame_rate) return;
+  // Already the first picture of a small stream is to leave room for the voice.
+  for (const IncomingWay::Sender& sender : senders) {
+    unpacker_->AskForFrameRate(sender.uid, *frame_rate);
   }
 }
 

@@ -3,6 +3,7 @@
 #ifndef MODULES_VIDEO_CODING_CODECS_CALL_ENCODER_H_
 #define MODULES_VIDEO_CODING_CODECS_CALL_ENCODER_H_
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <memory>
@@ -72,7 +73,8 @@ class CallEncoder : public VideoEncoder {
     const int64_t interval_ms = receivers_.SmallStreamIntervalMs();
     small_stream_is_slow_ = interval_ms > 0;
     if (now_ms - last_small_ms_ < interval_ms) return false;
-    last_small_ms_ = now_ms;
+    // As many as were asked for, although the camera's pictures don't fall on these times.
+    last_small_ms_ = std::max(last_small_ms_ + interval_ms, now_ms - interval_ms / 4);
     return true;
   }
   PacketPlan PlanSmallStream(size_t bytes, int32_t fec_level) const {

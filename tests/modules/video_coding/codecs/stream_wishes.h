@@ -69,13 +69,12 @@ class StreamWishes {
     const bool was_narrow = way_.IsNarrow();
     way_.Judge(senders, now_ms);
     if (present < 2) way_.EndGroup();
-    if (way_.IsNarrow() != was_narrow) return Choose();
     if (const std::optional<int32_t> frame_rate = way_.FrameRate()) {
       for (const IncomingWay::Sender& other : senders) {
-        if (other.stream == 1) frame_rates_.emplace_back(other.uid, *frame_rate);
+        frame_rates_.emplace_back(other.uid, *frame_rate);
       }
     }
-    return {};
+    return way_.IsNarrow() != was_narrow ? Choose() : Wishes();
   }
   // Pictures a second that users are to be asked for.
   Wishes TakeFrameRates() { return std::exchange(frame_rates_, {}); }
