@@ -36,8 +36,8 @@ class IncomingWay {
     return true;
   }
 
-  // All who send pictures.
-  void Judge(std::span<const Sender> senders, int64_t now_ms) {
+  // All who send pictures. is_group: several others are known, also without a camera.
+  void Judge(std::span<const Sender> senders, bool is_group, int64_t now_ms) {
     std::erase_if(arrivals_, [&](const auto& entry) {
       return std::ranges::find(senders, entry.first, &Sender::uid) == senders.end();
     });
@@ -62,23 +62,29 @@ class IncomingWay {
     }
     streams.senders = std::max(streams.senders, 1);
     queued_ms_ = streams.queued_ms.value_or(queued_ms_);
-    way_.Update(streams, now_ms);
+    if (std::exchange(was_group_, is_group) && !is_group) way_ = {};
+    // A single other user's pictures follow the way, and let it drain. If they don't, there are
+    // others who only watch.
+    if (!streams.FillTheWay()) drained_ms_ = now_ms;
+    if (is_group || way_.IsNarrow() || now_ms - drained_ms_ >= kDrainsMs) {
+      way_.Update(streams, now_ms);
+    }
   }
-
-  // The group is over. A single other user's pictures follow the way.
-  void EndGroup() { way_ = {}; }
 
   bool IsNarrow() const { return way_.IsNarrow(); }
   std::optional<int32_t> FrameRate() const { return way_.FrameRate(); }
 
  private:
   static constexpr int64_t kIntervalMs = 500;
+  static constexpr int64_t kDrainsMs = 3000;  // by then, if the sender follows the way
 
   std::map<uint32_t, PacketArrival> arrivals_;  // by sender
   int64_t queued_ms_ = 0;                       // how long everything waits just now
   int64_t judged_ms_ = 0;
   int64_t bytes_ = 0;          // since then
   int32_t received_kbps_ = 0;  // before
+  int64_t drained_ms_ = 0;     // when the pictures last didn't fill it
+  bool was_group_ = false;
   NarrowWay way_;
 };
 

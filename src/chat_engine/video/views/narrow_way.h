@@ -26,6 +26,10 @@ class NarrowWay {
     int32_t senders = 1;               // also those whose other stream comes
     int32_t received_kbps = 0;         // of all their pictures
     bool has_begun = false;            // one of them, lately
+
+    bool FillTheWay() const {
+      return missing_percent > kMissingInQueuePercent && queued_ms.value_or(0) > kQueueMs;
+    }
   };
   // Twice a second.
   void Update(const Streams& streams, int64_t now_ms) {
@@ -59,7 +63,7 @@ class NarrowWay {
       return;
     }
     if (lossy_since_ms_ == kNever) lossy_since_ms_ = now_ms;
-    const bool is_full = is_flooded || (many_missing && queued_ms > kQueueMs);
+    const bool is_full = is_flooded || streams.FillTheWay();
     if (now_ms - lossy_since_ms_ < (is_sure ? kLastsMs : kLikelyLastsMs) && !is_full) return;
     // Each failed attempt costs some seconds of voice.
     const int64_t first_rest_ms = is_sure ? kFirstRestMs : kLikelyRestMs;

@@ -44,7 +44,7 @@ void VideoEngineImpl::chooseStreams() {
   const std::vector<uint32_t> uids = participants_.ListActiveParticipants();
   if (!CustomCodecModeFlag || uids.empty()) return;
   if (!auto_stream_choice_ && uids.size() >= kAlwaysChoosesBelow) return;
-  if (way_is_narrow_ && IsGroup()) {
+  if (way_is_narrow_) {
     for (const uint32_t uid : uids) switchStream(uid, 1);
     return;
   }
@@ -87,8 +87,7 @@ void VideoEngineImpl::WatchWay(uint32_t uid, const VideoPacketInfo& packet, int6
   bool changed = false;
   {
     std::lock_guard guard(way_lock_);
-    way_.Judge(senders, now_ms);
-    if (!is_group) way_.EndGroup();
+    way_.Judge(senders, is_group, now_ms);
     changed = way_is_narrow_.exchange(way_.IsNarrow()) != way_.IsNarrow();
     frame_rate = way_.FrameRate();
   }

@@ -157,7 +157,7 @@ class Group {
     lost_percent_ = (lost_percent_ + 100 * lost_ / std::max(sent_, 1)) / 2;
     sent_ = lost_ = 0;
     for (const uint32_t uid : {1, 2, 3}) all.push_back({uid, stream, uid == 3 ? 0 : lost_percent_});
-    incoming_.Judge(all, now_ms_);
+    incoming_.Judge(all, true, now_ms_);
   }
 
   std::minstd_rand random_;

@@ -67,8 +67,7 @@ class StreamWishes {
                          static_cast<int32_t>(100 * decoder(other)->UnrepairedLoss())});
     }
     const bool was_narrow = way_.IsNarrow();
-    way_.Judge(senders, now_ms);
-    if (present < 2) way_.EndGroup();
+    way_.Judge(senders, present > 1, now_ms);
     if (const std::optional<int32_t> frame_rate = way_.FrameRate()) {
       for (const IncomingWay::Sender& other : senders) {
         frame_rates_.emplace_back(other.uid, *frame_rate);
