@@ -96,11 +96,11 @@ int32_t VideoEngineImpl::ReceivePacket(uint32_t uid, const VideoPacketInfo& pack
 std::shared_ptr<VideoCodingModule> VideoEngineImpl::GetCodingModule(uint32_t uid, bool create,
                                                                     int32_t stream_type,
                                                                     int32_t codec_class) {
-  bool added = false;
+  bool comes = false;
   bool stream_changed = false;
   std::shared_ptr<VideoCodingModule> coding_module;
   {
-    const auto participant = participants_.AddParticipant(uid, &added);
+    const auto participant = participants_.AddParticipant(uid, &comes);
     participant->last_activity_ms = TickTime::NowMs();
     participant->KeepLowStream(sent_counts_.pictures());
     coding_module = participant->decoding.coding_module;
@@ -109,7 +109,7 @@ std::shared_ptr<VideoCodingModule> VideoEngineImpl::GetCodingModule(uint32_t uid
       participant->stream_type = stream_type;
     }
   }
-  if (added) {
+  if (comes) {
     unpacker_->StartReceiving();
     sending_module_->SetEncoderMode(1);
     sync_.ConfigureSync(uid);

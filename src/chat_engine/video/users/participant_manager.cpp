@@ -54,11 +54,11 @@ Participant* ParticipantManager::Add(uint32_t uid) {
   return (participants_[uid] = std::make_unique<Participant>(uid)).get();
 }
 
-ParticipantManager::Held ParticipantManager::AddParticipant(uint32_t uid, bool* added) {
+ParticipantManager::Held ParticipantManager::AddParticipant(uint32_t uid, bool* comes) {
   std::unique_lock<std::mutex> guard(lock_);
   Participant* participant = Find(uid);
-  if (added) *added = !participant;
   if (!participant) participant = Add(uid);
+  if (comes) *comes = participant->last_activity_ms == 0;
   return Held(std::move(guard), participant);
 }
 

@@ -79,8 +79,8 @@ class ParticipantManager {
   // One for the process.
   static ParticipantManager& Instance();
 
-  // Never empty; `added` tells whether the user is new.
-  Held AddParticipant(uint32_t uid, bool* added = nullptr);
+  // Never empty. comes: nothing was heard of the user yet, or since he left; he may have a window.
+  Held AddParticipant(uint32_t uid, bool* comes = nullptr);
   Held GetParticipant(uint32_t uid);
   std::vector<uint32_t> ListAll() const;
   std::vector<uint32_t> ListParticipants() const;             // without uid 0

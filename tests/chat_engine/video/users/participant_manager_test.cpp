@@ -132,8 +132,14 @@ TEST_F(ParticipantManagerTest, ALeavingUserKeepsWindowAndPicture) {
     users_.CopyLastFrame(uid, &copy);
     return copy.Width();
   };
+  const auto comes = [&](uint32_t uid) {
+    bool answer = false;
+    users_.AddParticipant(uid, &answer);
+    return answer;
+  };
   Bind(5, 1);
   for (const uint32_t uid : {5u, 6u}) {
+    EXPECT_TRUE(comes(uid)) << "also who has a window already";
     const auto participant = users_.AddParticipant(uid);
     participant->decoding.coding_module = VideoCodingModule::Create(static_cast<int32_t>(uid));
     participant->last_activity_ms = participant->last_packet_ms = 1000;
@@ -142,6 +148,7 @@ TEST_F(ParticipantManagerTest, ALeavingUserKeepsWindowAndPicture) {
   for (const uint32_t uid : {5u, 6u}) users_.SaveLastFrame(uid, picture);
   EXPECT_EQ(users_.ListPresentParticipants(), (std::vector<uint32_t>{5, 6}));
   EXPECT_EQ(kept_width(6), 64);
+  EXPECT_FALSE(comes(5));
 
   const std::vector<uint32_t> leaving = {5, 6, 7};
   EXPECT_TRUE(users_.ReleaseResources(leaving).empty());
@@ -149,6 +156,7 @@ TEST_F(ParticipantManagerTest, ALeavingUserKeepsWindowAndPicture) {
   EXPECT_TRUE(users_.ListActiveParticipants().empty());
   EXPECT_EQ(users_.CountRemoteParticipants(), 2);
   EXPECT_FALSE(users_.GetParticipant(5)->first_frame_decoded);
+  EXPECT_TRUE(comes(5));
   EXPECT_EQ(kept_width(5), 64);
   EXPECT_EQ(kept_width(6), 0);
 
