@@ -108,7 +108,8 @@ bool Audience::TakeKeyPicture(uint32_t uid, int64_t now_ms) {
     member.key_interval_ms = kFirstKeyIntervalMs;
   }
   member.next_key_ms = now_ms + member.key_interval_ms;
-  const bool is_silent = now_ms - member.report_ms > kLongestSilenceMs;
+  const int64_t heard_ms = std::max(member.report_ms, member.asked_ms);
+  const bool is_silent = now_ms - heard_ms > kLongestSilenceMs;
   member.key_interval_ms = std::min(
       2 * member.key_interval_ms, is_silent ? kLongestSilentKeyIntervalMs : kLongestKeyIntervalMs);
   return true;

@@ -25,8 +25,11 @@ class Audience {
   // Of the pictures that the reports are on. Nobody waits for one who takes few.
   enum class Share { kNone, kFew, kAll };
   void SetShare(uint32_t uid, Share share) { members_.at(uid).share = share; }
-  // He gets another stream, of which he has confirmed nothing.
-  void ForgetConfirmed(uint32_t uid) { members_.at(uid).good.reset(); }
+  // He asks for another stream, of which he has confirmed nothing.
+  void OnOtherStream(uint32_t uid, int64_t now_ms) {
+    members_.at(uid).good.reset();
+    members_.at(uid).asked_ms = now_ms;
+  }
   // is_good: not 0 for those that came through, from the picture `start` on. False when there are
   // no such pictures: then nothing of it is believed.
   bool OnReport(uint32_t uid, uint32_t start, std::span<const uint8_t> is_good, int64_t now_ms);
@@ -48,6 +51,7 @@ class Audience {
     bool counts = false;              // follows, or reports while nobody follows
     uint32_t reported_end = 0;        // behind the last picture reported
     int64_t report_ms = 0;            // when the last report came
+    int64_t asked_ms = 0;             // for another stream
     std::optional<uint32_t> good;     // the newest picture confirmed
     int64_t good_ms = 0;              // when that one was sent
     int64_t good_gap_ms = INT64_MAX;  // between it and the one confirmed before

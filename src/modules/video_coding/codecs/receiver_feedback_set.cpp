@@ -120,7 +120,7 @@ void ReceiverFeedbackSet::ReadRecord(uint32_t uid, Receiver* receiver, int64_t n
   if (takes_small != receiver->takes_small) {
     receiver->takes_small = takes_small;
     receiver->takes_small_since_ms = now_ms;
-    audience_.ForgetConfirmed(uid);
+    audience_.OnOtherStream(uid, now_ms);
     manager.ForgetWay();  // it wasn't measured with these pictures
     // The other stream, too, begins with a key picture.
     receiver->begins_stream = TakesPart(*receiver);

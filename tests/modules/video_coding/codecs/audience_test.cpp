@@ -93,5 +93,16 @@ TEST(Audience, WhoCounts) {
   for (const Case& one : kCases) EXPECT_EQ(Play(one), one.expected) << one.name;
 }
 
+TEST(Audience, WhoeverWantsAnotherStreamAllTheTimeIsNotTakenForSilent) {
+  Audience audience;
+  audience.Join(7, 0);
+  std::vector<int64_t> key_pictures_ms;
+  for (int64_t now_ms = 1000; now_ms <= 20000; now_ms += 100) {
+    audience.OnOtherStream(7, now_ms);
+    if (audience.TakeKeyPicture(7, now_ms)) key_pictures_ms.push_back(now_ms);
+  }
+  EXPECT_EQ(key_pictures_ms, (std::vector<int64_t>{1000, 2000, 4000, 8000, 12000, 16000, 20000}));
+}
+
 }  // namespace
 }  // namespace OrvanRTC

@@ -95,6 +95,15 @@ inline WayCase::Event AskForStream(double at_s, uint32_t uid, int32_t stream) {
             call.As(uid, [=](CallMember& member) { member.AskForStream(1, stream); });
           }};
 }
+// Ten times a second, at last for the large one.
+inline std::vector<WayCase::Event> Wavers(double from_s, double to_s, uint32_t uid) {
+  std::vector<WayCase::Event> events;
+  const int count = static_cast<int>(10 * (to_s - from_s));
+  for (int i = 0; i <= count; ++i) {
+    events.push_back(AskForStream(from_s + i / 10.0, uid, (count - i) % 2));
+  }
+  return events;
+}
 inline WayCase::Event ShowWindow(double at_s, uint32_t uid, uint32_t of, int height) {
   return {at_s, [=](CallOnWays& call) {
             call.As(uid, [=](CallMember& member) { member.ShowWindow(of, height); });
@@ -348,6 +357,11 @@ inline const WayCase kWayCases[] = {
      {{.from_s = 16, .to_s = 20, .pictures = 14, .viewer = 2, .of = 1}},
      {AskForStream(5, 2, 1), AskForStream(5, 3, 1), AskForStream(15, 2, 0)},
      1},
+    {"OneWavers",
+     {kFree, kFree, kFree},
+     {{.from_s = 5, .to_s = 15, .large_pictures = 14, .viewer = 2, .of = 1},
+      {.from_s = 19, .to_s = 24, .large_pictures = 14, .viewer = 3, .of = 1}},
+     Wavers(5, 15, 3)},
     {"TwoEnlargeAWindow",
      {kFree, kFree, kFree, kFree},
      {{.from_s = 11, .to_s = 16, .large_pictures = 14, .viewer = 1, .of = 3},
