@@ -284,6 +284,27 @@ TEST(WayMeter, BeginsWithTheNewestPictureThatAReportTellsOf) {
   EXPECT_EQ(way.State(3140).drained_ms, 0);
 }
 
+// Without a queue the next picture takes as long. It leaves at once, and the others wait for what
+// the queue holds.
+TEST(WayMeter, ALateFirstReportIsJudgedByTheNextPicture) {
+  const struct {
+    int64_t took_ms;  // the second picture
+    int32_t limit;
+  } cases[] = {{600, 200}, {250, 40}};
+  for (const auto& one : cases) {
+    WayMeter way;
+    const auto all_good = [](uint32_t) { return true; };
+    way.OnSent({0, 2500, 2500, 1000, 1100});
+    way.OnReported(1, all_good, 1700);
+    EXPECT_EQ(way.State(1700).limit_kbps, 40);
+    EXPECT_LE(way.State(1700).drained_ms, 1700);
+    way.OnSent({1, 500, 500, 1700, 1700});
+    EXPECT_EQ(way.State(1701).drained_ms, 2100);
+    way.OnReported(2, all_good, 1700 + one.took_ms);
+    EXPECT_EQ(way.State(2300).limit_kbps, one.limit) << one.took_ms;
+  }
+}
+
 // What it tells of the width holds at once; pictures then wait until the queue has passed. While
 // reports are on time there is none.
 TEST(WayMeter, FollowsAReceiverWhoSeesAQueueGrow) {

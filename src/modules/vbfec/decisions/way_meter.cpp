@@ -12,8 +12,8 @@ constexpr int64_t kMostTookMs = 800;  // beyond the least
 constexpr double kNoLimit = 1000;     // above it the way counts as free
 constexpr double kLeastLimit = 25;    // the voice has less
 constexpr double kFirstLimit = 40;
-constexpr int64_t kLongestFirstMs = 300;  // a longer one may have waited in a queue
-constexpr int64_t kAsLongMs = 25;         // two pictures that differ by less had no queue
+constexpr double kLongestFirstMs = 170;  // a longer one may have waited in a queue
+constexpr int64_t kAsLongMs = 25;        // two pictures that differ by less had no queue
 constexpr int64_t kLongestPauseMs = 400;
 constexpr double kGrownMs = 21;    // that a receiver's queue has, at least
 constexpr double kMuchLoss = 0.1;  // of the pictures
@@ -86,6 +86,9 @@ void WayMeter::OnSent(const SentPicture& picture) {
   if (count_ == kMostPictures) DropOldest();
   pictures_[(oldest_ + count_) % kMostPictures] = picture;
   ++count_;
+  if (doubt_.took_ms == 0 || doubt_.asked_ms > 0) return;
+  doubt_.asked_ms = picture.start_ms;
+  drained_ms_ = picture.left_ms + std::min<int64_t>(doubt_.took_ms - 100, kLongestPauseMs);
 }
 
 bool WayMeter::IsOverdue(int64_t now_ms) const {
@@ -194,22 +197,22 @@ void WayMeter::Compare(int64_t took_ms) {
 }
 
 // With the pace that brought the first picture through. When it took long, either the way is long,
-// or the picture has filled a queue: slowly on, until the next one after a pause shows which.
+// or the picture has filled a queue: the next one asks, and the others wait for a while.
 void WayMeter::Begin(const SentPicture& picture, int64_t now_ms) {
   const auto spread_ms = static_cast<double>(picture.left_ms - picture.start_ms);
   if (spread_ms <= 20) return;
   limit_ = std::max(Bits(picture.bytes) / spread_ms, kFirstLimit);
-  const int64_t took_ms = now_ms - picture.left_ms;
-  if (took_ms <= kLongestFirstMs) return;
-  doubt_ = {limit_, took_ms};
-  limit_ =
-      std::max(Bits(picture.bytes) / static_cast<double>(now_ms - picture.start_ms), kFirstLimit);
-  drained_ms_ = now_ms + std::min<int64_t>(took_ms - 100, kLongestPauseMs);
+  // Where packets get lost, it takes its last parity.
+  const auto elapsed_ms = static_cast<double>(now_ms - picture.start_ms);
+  const double needed_bits = Bits(picture.needed_bytes);
+  if (elapsed_ms - spread_ms * Bits(picture.bytes) / needed_bits <= kLongestFirstMs) return;
+  doubt_ = {.limit = limit_, .took_ms = now_ms - picture.left_ms};
+  limit_ = std::max(needed_bits / elapsed_ms, kFirstLimit);
 }
 
 // As late without a queue as the first one.
 bool WayMeter::IsLong(const SentPicture& picture, int64_t took_ms) {
-  if (doubt_.took_ms == 0 || picture.start_ms < drained_ms_ - 20) return false;
+  if (doubt_.asked_ms == 0 || picture.start_ms < doubt_.asked_ms) return false;
   const Doubt doubt = std::exchange(doubt_, {});
   if (std::abs(took_ms - doubt.took_ms) > kAsLongMs) {
     was_full_ = true;  // from the first picture on
@@ -217,6 +220,7 @@ bool WayMeter::IsLong(const SentPicture& picture, int64_t took_ms) {
     return false;
   }
   limit_ = doubt.limit;
+  drained_ms_ = 0;
   return true;
 }
 

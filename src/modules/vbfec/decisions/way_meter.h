@@ -139,7 +139,8 @@ class WayMeter {
   // The first picture took long, and its pace would be the limit if the way itself is long.
   struct Doubt {
     double limit = 0;
-    int64_t took_ms = 0;  // 0: no doubt
+    int64_t took_ms = 0;   // 0: no doubt
+    int64_t asked_ms = 0;  // when the picture left whose report ends it; 0: not yet
   };
   Doubt doubt_;
   double step_variance_ = 0;  // from one report to the next: a queue changes slowly, jitter doesn't

@@ -190,7 +190,7 @@ inline const WayCase kWayCases[] = {
 
     // --- Long, with jitter, losses and pauses ---
     {"RoundTrip300", Both({{.delay_ms = 150}}), {{.to_s = 10, .pictures = 13}}},
-    {"RoundTrip600", Both({{.delay_ms = 300}}), {{.to_s = 10, .pictures = 11}}},
+    {"RoundTrip600", Both({{.delay_ms = 300}}), {{.to_s = 10, .pictures = 11.4}}},
     {"LongerRoundTrip",
      Both({{}, {.from_s = 8, .delay_ms = 220}}),
      {{.from_s = 18, .to_s = 25, .pictures = 14, .kbps = 270}}},
