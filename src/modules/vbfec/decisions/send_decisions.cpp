@@ -24,6 +24,7 @@ struct SizeLimit {
   int32_t first_free;  // the least as soon as the way is known to be wide
 };
 
+constexpr size_t kFewestReports = 4;  // until they show a queue for certain
 constexpr int32_t kGrowsPercent = 5;  // in a second; far more in shorter windows
 constexpr int32_t kSurelyGrowsPercent = 40;
 
@@ -52,12 +53,14 @@ void SendDecisions::OnNetworkReport(const NetworkReport& report, int64_t now_ms)
                                                  : (7 * smoothed_loss_ + report.loss) / 8;
   shorter_ms_[reports_++ % shorter_ms_.size()] = report.shorter_ms;
   const auto known = std::span(shorter_ms_).first(std::min(reports_, shorter_ms_.size()));
+  const int64_t queue_ms = int64_t{std::ranges::max(known)} - report.shorter_ms;
+  // The first reports of a narrow way that is full from the beginning know of no empty one.
+  if (reports_ >= kFewestReports) way_.OnQueue(queue_ms, now_ms);
   // On a way that loses much little arrives, too; a queue there shows more clearly.
   const int32_t grows_percent =
       report.bandwidth_kbps < kNarrowWay ? kSurelyGrowsPercent : kGrowsPercent;
   if (report.faster_percent < -grows_percent) {
-    way_.OnGrowingQueue(static_cast<int32_t>(report.bandwidth_kbps),
-                        int64_t{std::ranges::max(known)} - report.shorter_ms, now_ms);
+    way_.OnGrowingQueue(static_cast<int32_t>(report.bandwidth_kbps), queue_ms, now_ms);
   }
 }
 

@@ -37,6 +37,10 @@ constexpr double kLateAndLostMs = 200;
 constexpr double kLateMs = 60;  // then the way isn't free
 constexpr double kSurelyLateMs = 100;
 constexpr int64_t kFirstLatePauseMs = 250;
+constexpr int64_t kNoQueueMs = 15;      // that a receiver sees
+constexpr int64_t kWaitsBackMs = 40;    // what he doesn't see of the newest report's delay
+constexpr int64_t kWaitedBackMs = 120;  // and of the latest one's: he tells of such a queue at once
+constexpr int64_t kWaitsBackForMs = 2000;  // he tells more each second
 constexpr int64_t kLongerMs = 40;
 constexpr double kFallOnNarrow = 0.4;    // each second
 constexpr double kJitterMs = 65;         // from one report to the next
@@ -127,6 +131,7 @@ void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
   const bool first = took_.IsEmpty();
   const bool forgets = took_.Add(took_ms, now_ms);
   if (first || took_ms < least_ms_) least_ms_ = took_ms;
+  latest_ms_ = std::max(latest_ms_, took_ms);
   width_.OnPassed(Bits(picture.needed_bytes),
                   static_cast<double>(now_ms - picture.start_ms - least_ms_));
   const int64_t sooner_ms = std::exchange(last_took_ms_, took_ms) - took_ms;
@@ -150,13 +155,14 @@ void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
   const auto late_ms = static_cast<double>(took_ms - least_ms_);
   const Trial& best = *std::ranges::min_element(trials_, {}, &Trial::variance);
   const double variance = trials_[0].variance;
-  is_full_ = compared_ >= kFewestCompared && late_ms > kLeastQueueMs &&
+  const bool waits_back = now_ms < back_until_ms_;
+  is_full_ = !waits_back && compared_ >= kFewestCompared && late_ms > kLeastQueueMs &&
              variance > kLeastQueueMs * kLeastQueueMs && best.waited_ms > kLeastQueueMs &&
              &best != &trials_.back() && best.kbps * passed_ms_ > kShareOfPassed * passed_bits_ &&
              best.variance < (IsNarrow() ? kUnexplainedOnNarrow : kUnexplained) * variance;
   // Whether the way has become full, longer or stood still, the next reports show.
   const bool was_late = std::exchange(is_late_, late_ms > kSurelyLateMs + 4 * jitter_ms_);
-  const bool waits = is_late_ && !was_late && !IsNarrow() && !HasJitter();
+  const bool waits = !waits_back && is_late_ && !was_late && !IsNarrow() && !HasJitter();
   held_ms_ = waits ? now_ms + kFirstLatePauseMs : 0;
   if (is_full_) {
     SetFull(best.kbps, best.free_ms, 1, now_ms);
@@ -224,6 +230,16 @@ bool WayMeter::IsLong(const SentPicture& picture, int64_t took_ms) {
   return true;
 }
 
+// Where he sees none and reports are late all the same, they wait on the way back: behind an
+// upload, or behind the other side's pictures.
+void WayMeter::OnQueue(int64_t queue_ms, int64_t now_ms) {
+  const int64_t free_ms = least_ms_ + queue_ms;
+  const int64_t latest_ms = std::exchange(latest_ms_, 0);
+  const bool waits_back =
+      last_took_ms_ - free_ms > kWaitsBackMs || latest_ms - free_ms > kWaitedBackMs;
+  back_until_ms_ = queue_ms < kNoQueueMs && waits_back ? now_ms + kWaitsBackForMs : 0;
+}
+
 // The receiver sees this direction alone, and what comes out of a queue is the way's width. Jitter
 // looks the same for a moment, and what comes as fast as it left had no queue.
 void WayMeter::OnGrowingQueue(int32_t kbps, int64_t grown_ms, int64_t now_ms) {
@@ -260,7 +276,8 @@ bool WayMeter::PassesAtOnce() const {
 
 void WayMeter::OnNotFull(double bits, double elapsed_ms, int64_t now_ms) {
   const double seconds = std::min(elapsed_ms, 500.0) / 1000;
-  const int64_t newest_late_ms = last_took_ms_ - least_ms_;
+  const bool waits_back = last_report_ms_ < back_until_ms_;
+  const int64_t newest_late_ms = waits_back ? 0 : last_took_ms_ - least_ms_;
   late_ms_ += (static_cast<double>(newest_late_ms) - late_ms_) / 3;
   if (lost_before_ && static_cast<double>(newest_late_ms) > kLateAndLostMs + 4 * jitter_ms_) {
     // The queue is full, and what doesn't fit is lost. A longer way loses nothing, a way that only
@@ -283,11 +300,12 @@ void WayMeter::OnNotFull(double bits, double elapsed_ms, int64_t now_ms) {
     limit_ *= 1 + kFirstRise * seconds;
   } else {
     const double calm_s = static_cast<double>(now_ms - calm_since_ms_) / 1000;
-    const Rise& rise = IsNarrow() ? kRiseOnNarrow : kRise;
+    const bool is_narrow = IsNarrow() && !waits_back;
+    const Rise& rise = is_narrow ? kRiseOnNarrow : kRise;
     const double share = std::min(rise.slowest + rise.growth * calm_s, kFastestRise);
     // Small pictures don't show that a narrow way carries more.
     const double used = bits / std::max(limit_ * elapsed_ms, 1.0);
-    const double shown = IsNarrow() && !HasJitter() ? std::clamp(5 * used - 2, 0.0, 1.0) : 1;
+    const double shown = is_narrow && !HasJitter() ? std::clamp(5 * used - 2, 0.0, 1.0) : 1;
     limit_ *= 1 + shown * share * seconds;
   }
   if (limit_ > kNoLimit) limit_ = 0;

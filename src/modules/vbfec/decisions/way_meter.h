@@ -63,6 +63,8 @@ class WayMeter {
     }
   }
 
+  // So much of a queue the receiver sees, who sees this direction alone.
+  void OnQueue(int64_t queue_ms, int64_t now_ms);
   // The receiver sees a queue grow, out of which so much comes.
   void OnGrowingQueue(int32_t kbps, int64_t grown_ms, int64_t now_ms);
   WayState State(int64_t now_ms) const;
@@ -127,10 +129,12 @@ class WayMeter {
   int64_t last_took_ms_ = 0;
   int64_t wide_took_ms_ = 0;  // the least, when the way last seemed wide; 0: never
   int64_t last_report_ms_ = 0;
-  double limit_ = 0;      // 0: none
-  double late_ms_ = 0;    // the last few reports, on average
-  bool is_late_ = false;  // the last one, for certain
-  int64_t held_ms_ = 0;   // until then pictures wait for what comes after it
+  double limit_ = 0;           // 0: none
+  int64_t latest_ms_ = 0;      // of the reports since the receiver last told of a queue
+  int64_t back_until_ms_ = 0;  // until then they wait on the way back
+  double late_ms_ = 0;         // the last few reports, on average
+  bool is_late_ = false;       // the last one, for certain
+  int64_t held_ms_ = 0;        // until then pictures wait for what comes after it
   bool is_full_ = false;
   bool was_full_ = false;
   int32_t full_kbps_ = 0;  // how wide it was then

@@ -18,9 +18,10 @@ struct Stretch {
   double delay_ms = 20;
   double jitter_ms = 0;  // up to this much more, drawn for each packet
   double loss_percent = 0;
-  double others_kbps = 0;      // that somebody else gets in the same queue, steadily
-  double late_reports_ms = 0;  // up to this much later comes one report in ten
-  bool stands_still = false;   // what comes waits until the next stretch; nothing is lost
+  double others_kbps = 0;        // that somebody else gets in the same queue, steadily
+  bool others_want_all = false;  // and goes on to more until something gets lost
+  double late_reports_ms = 0;    // up to this much later comes one report in ten
+  bool stands_still = false;     // what comes waits until the next stretch; nothing is lost
 };
 
 class HomeLine {
@@ -32,9 +33,16 @@ class HomeLine {
   double Pass(size_t bytes, bool report, double now_ms) {
     const Stretch& stretch = Now(now_ms);
     constexpr size_t kOthersBytes = 1200;
+    constexpr double kOthersQueueMs = 250;
     if (stretch.others_kbps == 0) others_ms_ = now_ms;
-    for (; others_ms_ < now_ms; others_ms_ += 8 * kOthersBytes / stretch.others_kbps) {
-      Queue(kOthersBytes, others_ms_);
+    if (stretch.others_want_all && more_kbps_ == 0) {  // since long before the call
+      more_kbps_ = stretch.kbps / 2;
+      free_ms_ = now_ms + kOthersQueueMs;
+    }
+    for (; others_ms_ < now_ms;
+         others_ms_ += 8 * kOthersBytes / (stretch.others_kbps + more_kbps_)) {
+      const bool is_lost = Queue(kOthersBytes, others_ms_) < 0;
+      if (stretch.others_want_all) more_kbps_ = is_lost ? more_kbps_ / 2 : more_kbps_ + 1;
     }
     const double left_ms = Queue(bytes, now_ms);
     const double loss = Draw(100), jitter_ms = Draw(stretch.jitter_ms);
@@ -67,7 +75,7 @@ class HomeLine {
 
   std::vector<Stretch> stretches_;
   std::minstd_rand random_;
-  double free_ms_ = 0, others_ms_ = 0;
+  double free_ms_ = 0, others_ms_ = 0, more_kbps_ = 0;
 };
 
 }  // namespace OrvanRTC
