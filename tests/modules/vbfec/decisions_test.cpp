@@ -305,6 +305,24 @@ TEST(WayMeter, ALateFirstReportIsJudgedByTheNextPicture) {
   }
 }
 
+// Slower pictures alone would leave it full for seconds.
+TEST(WayMeter, PicturesWaitForAQueueThatIsNearlyFullOnANarrowWay) {
+  for (const int64_t late_ms : {120, 300}) {
+    WayMeter way;
+    way.OnSent({0, 2000, 2000, 1000, 1150});
+    int64_t now_ms = 1190;
+    for (uint32_t number = 1; number < 8; ++number) {
+      way.OnReported(
+          number, [](uint32_t) { return true; }, now_ms);
+      way.OnSent({number, 300, 300, now_ms, now_ms});
+      now_ms += 40 + late_ms;
+    }
+    way.OnReported(
+        8, [](uint32_t) { return true; }, now_ms);
+    EXPECT_EQ(way.State(now_ms).drained_ms > now_ms, late_ms == 300);
+  }
+}
+
 // What it tells of the width holds at once; pictures then wait until the queue has passed. While
 // reports are on time there is none.
 TEST(WayMeter, FollowsAReceiverWhoSeesAQueueGrow) {
