@@ -288,6 +288,25 @@ TEST(FecDecoderTest, ReportsFramesThatTheDecoderRefuses) {
   EXPECT_EQ(std::vector<std::string>{"type 3"}, messages);
 }
 
+// Its sender may wait for that. The packets of a narrow way are far apart.
+TEST(FecDecoderTest, ReportsAKeyFrameThatBreaksOff) {
+  for (const bool key_frame : {false, true}) {
+    SettableClock clock(kStartMs);
+    std::vector<std::string> messages;
+    MessageOutlet outlet(
+        [&](int32_t, std::span<const uint8_t> bytes) { messages.push_back(Words(bytes)); });
+    const auto end = ReceivingEnd::Create(7, &clock);
+    FecRtpEncoder encoder;
+    const std::vector<Bytes> packets = Packets(encoder, encoder.Encode(Bytes(5000, 1), 90, 0, 0));
+    for (int ms = 0; ms < 1500; ms += 10, clock.AdvanceMs(10)) {
+      if (ms % 250 == 0 && ms <= 500) end->decoder->Decode(packets[ms / 250], key_frame);
+      end->Work();
+      EXPECT_TRUE(ms > 750 || messages.empty()) << ms;
+    }
+    EXPECT_EQ(std::vector<std::string>(key_frame ? 3 : 0, "0: 0|0000000"), messages);
+  }
+}
+
 TEST(FecDecoderTest, AHostThatTakesNoFramesCostsNoMoreMemoryThanTheQueueMay) {
   SettableClock clock(kStartMs);
   int requests = 0;

@@ -16,8 +16,9 @@ constexpr int32_t kPayloadTypeH264 = 127;
 constexpr int32_t kTicksPerMs = 90;
 constexpr int64_t kMaxStallMs = 5000;
 constexpr int64_t kMaxHeadWaitMs = 150;
-constexpr double kMuchLoss = 0.1;         // of the packets
-constexpr size_t kQueueReleasesAt = 180;  // frames
+constexpr int64_t kMaxPacketWaitMs = 300;  // the packets of a narrow way are that far apart
+constexpr double kMuchLoss = 0.1;          // of the packets
+constexpr size_t kQueueReleasesAt = 180;   // frames
 // A host that holds up the decode thread must not fill the memory.
 constexpr size_t kMaxQueuedFrames = 360;
 constexpr size_t kMaxQueuedBytes = 16 << 20;
@@ -128,9 +129,11 @@ int32_t FecDecoderImpl::Insert(const FecPacketInfo& info, std::span<const uint8_
     if (added == FrameCollector::Added::kRefused) return kFecPacketRefused;
     if (added == FrameCollector::Added::kNothingNew) return kFecPacketAccepted;
     losses_.OnPacket(info.sequence_number, info.index, info.n + info.g);
+    last_packet_ms_ = now_ms;
     const bool queued = QueueNextFrame(now_ms, "OrvanRTC::FecDecoder::Decode", messages);
-    // The decode thread also looks after a complete frame that has to wait for others.
-    if (queued || added == FrameCollector::Added::kFrameCompleted) wake_ = true;
+    // The decode thread also looks after frames that wait for others, and after key frames that
+    // wait for packets.
+    if (queued || added == FrameCollector::Added::kFrameCompleted || first_frame) wake_ = true;
     return queued ? kFecFrameCompleted : kFecPacketAccepted;
   }
   const bool other_sender = info.ssrc != collector_.LastSsrc();
@@ -189,7 +192,8 @@ FecDecoderImpl::Next FecDecoderImpl::ProcessDecode() {
     frame = PickFrame(now_ms);
     frame_flags = scaled_;
     if (!queued && !frame) {
-      const bool waiting = !queue_.empty() || collector_.HasCompleteFrame();
+      const bool waiting =
+          !queue_.empty() || collector_.HasCompleteFrame() || WaitsForPackets(now_ms, messages);
       next = waiting ? Next::kSoon : Next::kWhenWoken;
     }
   }
@@ -213,6 +217,18 @@ FecDecoderImpl::Next FecDecoderImpl::ProcessDecode() {
   std::lock_guard guard(lock_);
   collector_.Recycle(std::move(frame));
   return next;
+}
+
+// Its sender may wait for a report on a key frame, and send nothing else until then.
+bool FecDecoderImpl::WaitsForPackets(int64_t now_ms, Messages& messages) {
+  const std::optional<uint32_t> frame = collector_.UnfinishedKeyFrame();
+  if (!frame || last_packet_ms_ < 0) return false;
+  if (now_ms - last_packet_ms_ <= kMaxPacketWaitMs) return true;
+  last_packet_ms_ = -1;
+  pictures_.MarkDelivered(*frame);
+  pictures_.MarkUndecodable(*frame);
+  ReportPictures(true, messages);
+  return false;
 }
 
 std::unique_ptr<ReceivedFrame> FecDecoderImpl::PickFrame(int64_t now_ms) {

@@ -132,6 +132,11 @@ std::unique_ptr<ReceivedFrame> FrameCollector::TakeNext(int64_t now_ms) {
   return nullptr;
 }
 
+std::optional<uint32_t> FrameCollector::UnfinishedKeyFrame() const {
+  if (frames_.empty() || !frames_.back()->is_first || frames_.back()->IsComplete()) return {};
+  return static_cast<uint32_t>(frames_.back()->number);
+}
+
 bool FrameCollector::HasCompleteFrame() const {
   return std::any_of(frames_.begin(), frames_.end(),
                      [](const auto& frame) { return frame->IsComplete(); });

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <list>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -65,6 +66,9 @@ class FrameCollector {
 
   // The next frame, or null. Missing frames are skipped when a later one has waited for them.
   std::unique_ptr<ReceivedFrame> TakeNext(int64_t now_ms);
+
+  // The newest frame that has begun, if it is a key frame of which packets are missing.
+  std::optional<uint32_t> UnfinishedKeyFrame() const;
 
   // A complete frame waits for others.
   bool HasCompleteFrame() const;

@@ -41,6 +41,7 @@ bool PictureFlow::MustWait(int64_t now_ms) const {
 }
 
 bool PictureFlow::IsNextKeyDue(int64_t last_key_ms, int64_t timeout_ms, int64_t now_ms) const {
+  if (IsFirstLost()) return true;
   if (!any_confirmed_) timeout_ms = std::max(timeout_ms, kFirstKeyTimeoutMs);
   const int64_t wait_ms = timeout_ms << std::max(unconfirmed_keys_ - 1, 0);
   const int64_t longest_ms = WasWide() ? kLongestKeyTimeoutMs / 2 : kLongestKeyTimeoutMs;
@@ -78,6 +79,7 @@ int32_t PictureFlow::Pace() const {
 int32_t PictureFlow::KeyPace() const {
   int32_t halvings = any_confirmed_ ? unconfirmed_keys_ - 1 : unconfirmed_keys_;
   if (WasWide()) halvings = std::min(halvings, 1);
+  if (IsFirstLost()) halvings = 0;
   if (halvings < 0) return Pace();
   const int32_t first = way_.limit_kbps == 0 ? kFirstPace : std::min(way_.limit_kbps, kFirstPace);
   return std::max(first >> halvings, kSlowestPace);
@@ -117,6 +119,7 @@ PacketPlan PictureFlow::OnPicture(uint32_t number, bool key_frame, size_t bytes,
   receivers->ReportSent({number, packets * packet_bytes, plan.data_packets * packet_bytes, start_ms,
                          start_ms + lasts_ms(plan.data_packets - 1)});
   last_is_key_ = key_frame;
+  if (!any_confirmed_) some_lost_ = false;  // this one may come through
   if (way_.is_overdue) attempts_ = std::min(attempts_ + 1, kMostAttempts);
   if (key_frame) unconfirmed_keys_ = std::min(unconfirmed_keys_ + 1, kMostUnconfirmed);
   return plan;

@@ -48,6 +48,8 @@ class PictureFlow {
  private:
   // When pictures last came through, and it may be again.
   bool WasWide() const { return any_confirmed_ && way_.limit_kbps == 0; }
+  // As somebody reported. Silence may come from a narrow way; this doesn't.
+  bool IsFirstLost() const { return !any_confirmed_ && some_lost_; }
   int32_t Pace() const;
   int32_t KeyPace() const;
 
