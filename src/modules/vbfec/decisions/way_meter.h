@@ -1,5 +1,6 @@
 // What the way to a remote user carries, read from how long the reports on single pictures take,
-// and from what the user tells of a queue that grows. Reports that are missing change nothing here.
+// and from the queue that the user sees. Reports that are missing change nothing here, nor do those
+// that wait on the way back.
 //
 // For each of some widths it plays through how long the pictures would have waited on such a way.
 // The reports of a full way come as late as one of these says. Jitter, and a way that became
