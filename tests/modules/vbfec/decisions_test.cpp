@@ -304,22 +304,6 @@ TEST(WayMeter, TakesWhatParityMadeUpForForNoQueue) {
   EXPECT_EQ(way.State(1640).drained_ms, 0);
 }
 
-// The receiver waits a moment for a picture that got lost. Later reports hold pictures back.
-TEST(WayMeter, ExpectsAReportLaterAfterALostPicture) {
-  for (const bool is_lost : {false, true}) {
-    WayMeter way;
-    for (uint32_t number = 0; number < 12; ++number) {
-      const int64_t now_ms = 1000 + 66 * int64_t{number};
-      way.OnSent({number, 1000, 1000, now_ms, now_ms});
-      if (number == 10 && is_lost) continue;
-      way.OnReported(
-          number + 1, [=](uint32_t one) { return one != 10 || !is_lost; },
-          now_ms + (number == 11 ? 170 : 40));
-    }
-    EXPECT_EQ(way.State(1900).drained_ms > 1900, !is_lost);
-  }
-}
-
 // The reports before the first one may have been lost.
 TEST(WayMeter, BeginsWithTheNewestPictureThatAReportTellsOf) {
   WayMeter way;

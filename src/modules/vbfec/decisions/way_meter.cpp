@@ -15,7 +15,6 @@ constexpr double kFirstLimit = 40;
 constexpr double kLongestFirstMs = 230;  // a longer one may have waited in a queue
 constexpr int64_t kAsLongMs = 25;        // two pictures that differ by less had no queue
 constexpr int64_t kLongestPauseMs = 400;
-constexpr int64_t kGapMs = 40;     // for which a receiver waits for a lost picture
 constexpr double kGrownMs = 21;    // that a receiver's queue has, at least
 constexpr double kMuchLoss = 0.1;  // of the pictures
 // Each second, as long as the way has never been full: threefold.
@@ -127,13 +126,9 @@ void WayMeter::PlayThrough(const SentPicture& picture) {
 }
 
 void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
-  int64_t took_ms = now_ms - picture.left_ms;
+  const int64_t took_ms = now_ms - picture.left_ms;
   if (took_ms < 0) return;  // the small stream's picture of this number
   const bool first = took_.IsEmpty();
-  // The receiver has waited for what got lost. On a narrow way it may have been a queue.
-  if (!first && lost_before_ && !IsNarrow() && took_ms > least_ms_) {
-    took_ms = std::max(took_ms - kGapMs, least_ms_);
-  }
   const bool forgets = took_.Add(took_ms, now_ms);
   if (first || took_ms < least_ms_) least_ms_ = took_ms;
   latest_ms_ = std::max(latest_ms_, took_ms);

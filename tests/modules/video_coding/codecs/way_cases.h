@@ -234,7 +234,7 @@ inline const WayCase kWayCases[] = {
      6},
     {"Loss30",
      Both({{.loss_percent = 30}}),
-     {{.from_s = 5, .to_s = 20, .pictures = 11.5, .vp8_pictures = 11.5, .worst_pictures = 8}},
+     {{.from_s = 5, .to_s = 20, .pictures = 11.5, .vp8_pictures = 11.5, .worst_pictures = 6}},
      {},
      100,
      1000,
