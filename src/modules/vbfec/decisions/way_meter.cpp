@@ -293,8 +293,8 @@ void WayMeter::OnNotFull(double bits, double elapsed_ms, int64_t now_ms) {
     // No width explains this queue: the other side's pictures are in it, too.
     limit_ = std::max(limit_ * (1 - kFallOnNarrow * seconds), kLeastLimit);
     calm_since_ms_ = now_ms;
-    // Beside the voice a queue that is nearly full hardly drains.
-    if (static_cast<double>(newest_late_ms) > kLateAndLostMs) {
+    // Beside the voice a queue that is nearly full hardly drains on a narrow way.
+    if (IsNarrow() && static_cast<double>(newest_late_ms) > kLateAndLostMs + 2 * jitter_ms_) {
       drained_ms_ = now_ms + std::min(newest_late_ms - kLateOnNarrowMs, kLongestPauseMs);
     }
     return;
