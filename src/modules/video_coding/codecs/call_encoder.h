@@ -72,14 +72,18 @@ class CallEncoder : public VideoEncoder {
     const int64_t now_ms = TickTime::NowMs();
     const int64_t interval_ms = receivers_.SmallStreamIntervalMs();
     small_stream_is_slow_ = interval_ms > 0;
+    small_stream_is_sparing_ = receivers_.IsSmallStreamTooMuch();
     if (now_ms - last_small_ms_ < interval_ms) return false;
     // As many as were asked for, although the camera's pictures don't fall on these times.
     last_small_ms_ = std::max(last_small_ms_ + interval_ms, now_ms - interval_ms / 4);
     return true;
   }
   PacketPlan PlanSmallStream(size_t bytes, int32_t fec_level) const {
-    constexpr int32_t kSlowKbps = 60;
-    return PlanPackets(bytes, fec_level, small_stream_is_slow_ ? kSlowKbps : 0);
+    constexpr int32_t kSlowKbps = 60, kSparingKbps = 150;
+    const int32_t kbps = small_stream_is_slow_      ? kSlowKbps
+                         : small_stream_is_sparing_ ? kSparingKbps
+                                                    : 0;
+    return PlanPackets(bytes, fec_level, kbps);
   }
 
   std::atomic<bool> initialised_{false};
@@ -87,7 +91,8 @@ class CallEncoder : public VideoEncoder {
   PictureControl pictures_;  // of the main stream; counts in the custom codec mode
   int64_t last_seen_main_ms_ = 0;
   int64_t last_small_ms_ = 0;
-  bool small_stream_is_slow_ = false;
+  bool small_stream_is_slow_ = false;     // has fewer pictures
+  bool small_stream_is_sparing_ = false;  // leaves room on somebody's narrow way
   EncodedImageCallback* callback_ = nullptr;
   CodecObserver* observer_ = nullptr;
   EncoderCounters counters_;

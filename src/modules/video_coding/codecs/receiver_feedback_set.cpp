@@ -75,6 +75,13 @@ int64_t ReceiverFeedbackSet::SmallStreamIntervalMs() const {
   return least_ms == INT64_MAX ? 0 : least_ms;
 }
 
+bool ReceiverFeedbackSet::IsSmallStreamTooMuch() const {
+  return std::ranges::any_of(receivers_, [](const auto& entry) {
+    const BcManager& manager = *entry.second.manager;
+    return TakesSmallStream(manager) && manager.GetLowStreamFrameRate();
+  });
+}
+
 template <typename Function>
 void ReceiverFeedbackSet::ForEachThatCounts(Function function) const {
   const bool nobody_counts = !audience_.AnybodyCounts();

@@ -39,6 +39,8 @@ class ReceiverFeedbackSet {
   // The least time between two pictures of the small stream, as the best way of those who take it
   // allows; 0 without a limit.
   int64_t SmallStreamIntervalMs() const;
+  // Somebody's way has no room for the whole small stream, though others may take all of it.
+  bool IsSmallStreamTooMuch() const;
 
   // --- Settings, for every member and for the sender's own manager ---
 

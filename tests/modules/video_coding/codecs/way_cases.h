@@ -311,6 +311,17 @@ inline const WayCase kWayCases[] = {
       {.to_s = 5, .vp8_pictures = 14, .large_pictures = 14, .first_s = 0.2, .viewer = 1, .of = 2},
       {.from_s = 5, .to_s = 20, .pictures = 4.5, .voice_lost = 3, .viewer = 3},
       {.from_s = 5, .to_s = 20, .vp8_pictures = 14, .large_pictures = 14, .viewer = 1}}},
+    // Everybody has one large window and small ones: others take all pictures of the small streams
+    // that he takes.
+    {"OneOfFourHas200",
+     {kFree, kFree, kFree, {{.kbps = 200}}},
+     {{.to_s = 5, .voice_lost = 24, .viewer = 4},
+      {.from_s = 5, .to_s = 20, .pictures = 2.5, .still_s = 1.5, .voice_lost = 2, .viewer = 4},
+      {.from_s = 5, .to_s = 20, .vp8_pictures = 14, .large_pictures = 14, .viewer = 2, .of = 1},
+      {.from_s = 5, .to_s = 20, .pictures = 6, .viewer = 1}},
+     {ShowWindow(0, 1, 3, 180), ShowWindow(0, 1, 4, 180), ShowWindow(0, 2, 3, 180),
+      ShowWindow(0, 2, 4, 180), ShowWindow(0, 3, 2, 180), ShowWindow(0, 3, 4, 180),
+      ShowWindow(0, 4, 2, 180), ShowWindow(0, 4, 3, 180)}},
     {"OneOfThreePausesAtFirst",
      {kFree, kFree, {{}, {.from_s = 0.2, .stands_still = true}, {.from_s = 0.8}}},
      {{.from_s = 3, .to_s = 7, .large_pictures = 14, .viewer = 3}}},

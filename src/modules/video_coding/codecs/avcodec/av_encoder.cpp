@@ -23,7 +23,7 @@ constexpr int32_t kSyncInterval = 6;
 constexpr int32_t kSecondKeyFrameInterval = 6;
 constexpr int32_t kSecondSpsId = 10;
 constexpr int32_t kStrongestFecLevel = 1;
-constexpr int32_t kFecLevelOfSlowWays = 3;
+constexpr int32_t kFecLevelOfNarrowWays = 3;
 constexpr int32_t kGoodQuantiser = 18;  // below it a larger picture would look better
 constexpr int32_t kFairQuantiser = 31;
 constexpr int32_t kCoarseQuantiser = 34;  // above it the encoder leaves pictures out
@@ -243,7 +243,7 @@ int32_t AVEncoder::EncodeSecond(const I420VideoFrame& frame) {
   if (size <= 0) return size < 0 ? kVcmError : kVcmOk;
   // Nobody reports on this stream, and without its key picture nothing is seen for a second.
   const int32_t fec_level = !LastPicture(second_.session.get()).key_frame ? 0
-                            : small_stream_is_slow_                       ? kFecLevelOfSlowWays
+                            : small_stream_is_sparing_                    ? kFecLevelOfNarrowWays
                                                                           : kStrongestFecLevel;
   return Deliver(second_, frame, {data, static_cast<size_t>(size)},
                  PlanSmallStream(static_cast<size_t>(size), fec_level));

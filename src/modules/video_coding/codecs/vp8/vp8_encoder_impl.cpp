@@ -23,8 +23,8 @@ constexpr uint16_t kPictureIdMask = 0x7FFF;
 constexpr uint32_t kTicksPerSecond = 90000;
 constexpr uint32_t kRealTime = 1;  // deadline
 constexpr int32_t kNoReferenceItself = 4;
-constexpr int32_t kSlowKeyInterval = 6;  // pictures of the small stream, while it has few
-constexpr int32_t kSlowQuantiser = 80;
+constexpr int32_t kSparingKeyInterval = 6;  // pictures of the small stream, on narrow ways
+constexpr int32_t kSparingQuantiser = 80;
 constexpr int32_t kAloneQuantiser = 40;  // finer ones need more than anybody asks for
 
 uint32_t NowMs() { return static_cast<uint32_t>(TickTime::NowMs()); }
@@ -231,10 +231,10 @@ int32_t VP8EncoderImpl::EncodeCustom(const I420VideoFrame& frame, const I420Vide
   if (!BcManager::IsDualStreamMode()) return result;
   const bool due = IsSmallStreamDue();
   if (!due || (record.skip_second_stream && !key_frame && !small_stream_is_slow_)) return result;
-  // Nobody reports on a slow one.
-  if (!small_stream_is_slow_) slow_pictures_ = 0;
+  // Whoever has no room for all of them reports on none.
+  if (!small_stream_is_sparing_) sparing_pictures_ = 0;
   const bool begins =
-      key_frame || (small_stream_is_slow_ && slow_pictures_++ % kSlowKeyInterval == 0);
+      key_frame || (small_stream_is_sparing_ && sparing_pictures_++ % kSparingKeyInterval == 0);
   const int32_t second_result =
       EncodeSecond(frame, picture, pts, begins ? VP8_EFLAG_FORCE_KEY : flags);
   return result == kVcmOk ? second_result : result;
@@ -250,9 +250,9 @@ int32_t VP8EncoderImpl::EncodeSecond(const I420VideoFrame& frame, const I420Vide
   second.frame_id = main.frame_id;
   second.last_ref_frame_id = main.last_ref_frame_id;
   second.ref2_frame_id = main.ref2_frame_id;
-  const int32_t least_quantiser = small_stream_is_slow_ ? kSlowQuantiser
-                                  : main_is_unseen_     ? kAloneQuantiser
-                                                        : 0;
+  const int32_t least_quantiser = small_stream_is_sparing_ ? kSparingQuantiser
+                                  : main_is_unseen_        ? kAloneQuantiser
+                                                           : 0;
   second.frame_quantiser = std::max(main.frame_quantiser, least_quantiser);
   second.frame_rate = main.frame_rate;
 

@@ -92,7 +92,7 @@ class VP8EncoderImpl final : public CallEncoder {
   YuvTestInput test_input_;
   I420VideoFrame test_picture_;
   std::optional<int64_t> last_delivery_ms_;
-  int32_t slow_pictures_ = 0;  // of the small stream, while it has few
+  int32_t sparing_pictures_ = 0;  // of the small stream, on narrow ways
 };
 
 }  // namespace OrvanRTC
