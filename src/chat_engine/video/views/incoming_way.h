@@ -59,6 +59,7 @@ class IncomingWay {
       ++streams.count;
       streams.lost_percent = std::min(streams.lost_percent, sender.lost_percent);
       streams.missing_percent = std::min(streams.missing_percent, figures.missing_percent);
+      streams.any_missing |= figures.missing_percent > 0;
     }
     streams.senders = std::max(streams.senders, 1);
     queued_ms_ = streams.queued_ms.value_or(queued_ms_);

@@ -22,6 +22,7 @@ class NarrowWay {
     int32_t count = 0;
     int32_t lost_percent = 0;          // of the packets, for good
     int32_t missing_percent = 0;       // also those that parity replaces; known at once
+    bool any_missing = false;          // of any stream
     std::optional<int64_t> queued_ms;  // how long everything waits on the way; none: no picture
     int32_t senders = 1;               // also those whose other stream comes
     int32_t received_kbps = 0;         // of all their pictures
@@ -34,6 +35,16 @@ class NarrowWay {
   // Twice a second.
   void Update(const Streams& streams, int64_t now_ms) {
     if (is_narrow_) {
+      queues_since_ms_ = now_ms;
+      losses_in_queue_ = 0;
+      if (is_in_doubt_ && now_ms - step_ms_ >= kDrainsMs) {
+        is_in_doubt_ = false;
+        if (now_ms - drained_ms_ >= kDrainsMs) {  // the way is longer, not full
+          longer_by_ms_ = streams.queued_ms.value_or(0);
+          is_narrow_ = false;
+          return;
+        }
+      }
       WatchSmallStreams(streams, now_ms);
       // Where fewer pictures don't help, it isn't they who fill the way.
       const bool helps = lost_percent_ <= kStillLostPercent;
@@ -52,23 +63,34 @@ class NarrowWay {
                             streams.received_kbps < kFirstKbps * streams.senders;
     const bool is_sure = is_flooded || (queued_ms > kShortQueueMs &&
                                         (many_missing || streams.lost_percent > kMostLostPercent));
+    // A little too narrow: little of the pictures is missing, but of the voice, too, all the time.
+    longer_by_ms_ = std::min(longer_by_ms_, queued_ms);
+    if (queued_ms - longer_by_ms_ <= kQueueMs) {
+      queues_since_ms_ = now_ms;
+      losses_in_queue_ = 0;
+    } else if (streams.any_missing) {
+      ++losses_in_queue_;
+    }
+    const bool stays_full =
+        now_ms - queues_since_ms_ >= kStaysFullMs && losses_in_queue_ >= kFewLosses;
     // Where it has been full from the beginning, a queue looks like a long way. Small streams let
     // it drain; if none is seen afterwards, there was none.
     const bool again = tried_ms_ != kNever && now_ms - tried_ms_ < kFirstRestMs;
     const bool is_likely =
         !again && many_missing &&
         (streams.missing_percent > kMostMissingPercent || streams.received_kbps < kLeastKbps);
-    if (streams.count == 0 || !(is_sure || is_likely)) {
+    if (streams.count == 0 || !(is_sure || is_likely || stays_full)) {
       lossy_since_ms_ = kNever;
       return;
     }
     if (lossy_since_ms_ == kNever) lossy_since_ms_ = now_ms;
-    const bool is_full = is_flooded || streams.FillTheWay();
+    const bool is_full = is_flooded || stays_full || streams.FillTheWay();
     if (now_ms - lossy_since_ms_ < (is_sure ? kLastsMs : kLikelyLastsMs) && !is_full) return;
     // Each failed attempt costs some seconds of voice.
     const int64_t first_rest_ms = is_sure ? kFirstRestMs : kLikelyRestMs;
     rest_ms_ = again ? std::clamp(2 * rest_ms_, first_rest_ms, kLongestRestMs) : first_rest_ms;
     is_narrow_ = true;
+    is_in_doubt_ = !is_sure && !is_likely;
     until_ms_ = now_ms + rest_ms_;
     BeginSmallStreams(streams, now_ms);
   }
@@ -87,6 +109,9 @@ class NarrowWay {
   static constexpr int64_t kShortQueueMs = 60;
   static constexpr int64_t kQueueMs = 150;
   static constexpr int64_t kLastsMs = 1000;
+  static constexpr int64_t kStaysFullMs = 3000;
+  static constexpr int32_t kFewLosses = 3;    // half seconds with some
+  static constexpr int64_t kDrainsMs = 2000;  // once the small streams come
   static constexpr int32_t kLeastKbps = 80;   // of pictures that come over a way that isn't tiny
   static constexpr int32_t kFirstKbps = 130;  // of each sender, at least
   static constexpr int64_t kLikelyLastsMs = 2000;
@@ -118,7 +143,9 @@ class NarrowWay {
   }
 
   void WatchSmallStreams(const Streams& streams, int64_t now_ms) {
-    const bool waits = streams.queued_ms.value_or(0) > kQueueMs;
+    const int64_t queued_ms = streams.queued_ms.value_or(0);
+    // The first picture may have waited, too.
+    const bool waits = queued_ms > (streams.any_missing ? kShortQueueMs : kQueueMs);
     if (streams.queued_ms && !waits) drained_ms_ = now_ms;
     bool loses = false;
     if (streams.count > 0) {
@@ -136,7 +163,7 @@ class NarrowWay {
       --step_;
       step_ms_ = now_ms;
       calm_ms_ = std::min(4 * std::max(calm_ms_, kFirstCalmMs), kLongestRestMs);
-    } else if (now_ms - calm_since_ms_ >= calm_ms_ && step_ < std::size(kFrameRates)) {
+    } else if (!waits && now_ms - calm_since_ms_ >= calm_ms_ && step_ < std::size(kFrameRates)) {
       ++step_;
       step_ms_ = calm_since_ms_ = now_ms;
       calm_ms_ /= 2;
@@ -145,6 +172,10 @@ class NarrowWay {
 
   bool is_narrow_ = false;
   int64_t lossy_since_ms_ = kNever;
+  int64_t queues_since_ms_ = 0;
+  int32_t losses_in_queue_ = 0;
+  int64_t longer_by_ms_ = 0;   // than at first: that looks like a queue, and isn't
+  bool is_in_doubt_ = false;   // until small streams have let the queue drain
   int64_t tried_ms_ = kNever;  // the large streams after a rest
   int64_t until_ms_ = 0;
   int64_t rest_ms_ = kFirstRestMs;

@@ -15,6 +15,8 @@ constexpr int32_t kNoRoundTripMs = 100000;
 
 constexpr int64_t kSmallStreamBeginsMs = 1200;  // with its next key picture
 constexpr int64_t kRarePictureMs = 4000;        // for whose way no picture a second fits
+constexpr int32_t kNextToNone = 2;              // pictures a second
+constexpr int32_t kMoreForOthers = 2;
 
 float FactorForInterval(int32_t interval_ms) {
   if (interval_ms <= 200) return 0.78f;
@@ -65,14 +67,18 @@ bool ReceiverFeedbackSet::AllTakeSmallStream() const {
 }
 
 int64_t ReceiverFeedbackSet::SmallStreamIntervalMs() const {
-  int64_t least_ms = INT64_MAX;
+  constexpr int32_t kAll = 1000;
+  int32_t most = -1, fewest = kAll;  // pictures a second
   for (const auto& [uid, receiver] : receivers_) {
     if (!TakesSmallStream(*receiver.manager)) continue;
-    const std::optional<int32_t> frame_rate = receiver.manager->GetLowStreamFrameRate();
-    if (!frame_rate) return 0;
-    least_ms = std::min(least_ms, *frame_rate == 0 ? kRarePictureMs : 1000 / *frame_rate);
+    const int32_t wanted = receiver.manager->GetLowStreamFrameRate().value_or(kAll);
+    most = std::max(most, wanted);
+    fewest = std::min(fewest, wanted);
   }
-  return least_ms == INT64_MAX ? 0 : least_ms;
+  // Whose way has hardly room for the voice gets what the others want, too.
+  if (fewest <= kNextToNone) most = std::min(most, fewest + kMoreForOthers);
+  if (most < 0 || most == kAll) return 0;
+  return most == 0 ? kRarePictureMs : 1000 / most;
 }
 
 bool ReceiverFeedbackSet::IsSmallStreamTooMuch() const {
@@ -123,7 +129,7 @@ bool ReceiverFeedbackSet::Reports::IsLost(uint32_t number) const {
 void ReceiverFeedbackSet::ReadRecord(uint32_t uid, Receiver* receiver, int64_t now_ms) {
   BcManager& manager = *receiver->manager;
   const bool takes_small = TakesSmallStream(manager);
-  receiver->takes_few = takes_small && manager.GetLowStreamFrameRate();
+  receiver->takes_few = takes_small && SmallStreamIntervalMs() > 0;
   if (takes_small != receiver->takes_small) {
     receiver->takes_small = takes_small;
     receiver->takes_small_since_ms = now_ms;

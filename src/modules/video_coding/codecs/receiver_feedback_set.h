@@ -37,7 +37,7 @@ class ReceiverFeedbackSet {
   // All of them, for long enough to have its first picture.
   bool AllTakeSmallStream() const;
   // The least time between two pictures of the small stream, as the best way of those who take it
-  // allows; 0 without a limit.
+  // allows, or a little more for the voice on the worst one; 0 without a limit.
   int64_t SmallStreamIntervalMs() const;
   // Somebody's way has no room for the whole small stream, though others may take all of it.
   bool IsSmallStreamTooMuch() const;

@@ -194,14 +194,19 @@ TEST(IncomingWay, IsNarrowOnlyWhereAQueueTellsSo) {
        {{10, {.senders = 1}}, {1, {.senders = 1, .small = true}}, {9, {.senders = 1}}},
        0,
        0},
+      {"it becomes longer, and loses a little",
+       {{10, kFree}, {60, {.lost_percent = 5, .delay_ms = 300}}},
+       0,
+       3},
       {"narrow", {{40, kNarrow}}, 38, 39},
+      {"a little too narrow", {{60, {.kbps = 1060}}}, 30, 50},
       {"narrow later", {{10, kFree}, {30, kNarrow}}, 27, 29},
       {"narrow after a camera went off", {{10, {.senders = 3}}, {30, kNarrow}}, 25, 29},
       {"full before the first picture",
        {{1, {.kbps = 300, .others_kbps = 400, .senders = 0}}, {20, kNarrow}},
        14,
        19},
-      {"one joins", {{10, {.kbps = 560, .senders = 1}}, {20, {.kbps = 560}}}, 16, 19},
+      {"one joins", {{10, {.kbps = 600, .senders = 1}}, {20, {.kbps = 600}}}, 16, 19},
   };
   for (const auto& one : cases) {
     Group group;

@@ -109,6 +109,16 @@ inline WayCase::Event ShowWindow(double at_s, uint32_t uid, uint32_t of, int hei
             call.As(uid, [=](CallMember& member) { member.ShowWindow(of, height); });
           }};
 }
+// Everybody sees user 1 in a large window, user 1 the second one, and the others in small ones.
+inline std::vector<WayCase::Event> OneLargeWindow(uint32_t users) {
+  std::vector<WayCase::Event> events;
+  for (uint32_t uid = 1; uid <= users; ++uid) {
+    for (uint32_t of = 2; of <= users; ++of) {
+      if (uid != of && (uid > 1 || of > 2)) events.push_back(ShowWindow(0, uid, of, 180));
+    }
+  }
+  return events;
+}
 inline WayCase::Event Leaves(double at_s, uint32_t uid) {
   return {at_s, [=](CallOnWays& call) { call.Leave(uid); }};
 }
@@ -311,17 +321,24 @@ inline const WayCase kWayCases[] = {
       {.to_s = 5, .vp8_pictures = 14, .large_pictures = 14, .first_s = 0.2, .viewer = 1, .of = 2},
       {.from_s = 5, .to_s = 20, .pictures = 4.5, .voice_lost = 3, .viewer = 3},
       {.from_s = 5, .to_s = 20, .vp8_pictures = 14, .large_pictures = 14, .viewer = 1}}},
-    // Everybody has one large window and small ones: others take all pictures of the small streams
-    // that he takes.
+    // Others take all pictures of the small streams that he takes.
+    {"OneOfFourHas150",
+     {kFree, kFree, kFree, {{.kbps = 150}}},
+     {{.from_s = 5, .to_s = 25, .pictures = 0.5, .still_s = 6, .voice_lost = 8, .viewer = 4},
+      {.from_s = 5, .to_s = 25, .pictures = 2, .viewer = 1}},
+     OneLargeWindow(4)},
     {"OneOfFourHas200",
      {kFree, kFree, kFree, {{.kbps = 200}}},
-     {{.to_s = 5, .voice_lost = 24, .viewer = 4},
-      {.from_s = 5, .to_s = 20, .pictures = 2.5, .still_s = 1.5, .voice_lost = 2, .viewer = 4},
+     {{.to_s = 5, .voice_lost = 27, .viewer = 4},
+      {.from_s = 5, .to_s = 20, .pictures = 2, .still_s = 1.5, .voice_lost = 2, .viewer = 4},
       {.from_s = 5, .to_s = 20, .vp8_pictures = 14, .large_pictures = 14, .viewer = 2, .of = 1},
-      {.from_s = 5, .to_s = 20, .pictures = 6, .viewer = 1}},
-     {ShowWindow(0, 1, 3, 180), ShowWindow(0, 1, 4, 180), ShowWindow(0, 2, 3, 180),
-      ShowWindow(0, 2, 4, 180), ShowWindow(0, 3, 2, 180), ShowWindow(0, 3, 4, 180),
-      ShowWindow(0, 4, 2, 180), ShowWindow(0, 4, 3, 180)}},
+      {.from_s = 5, .to_s = 20, .pictures = 3, .viewer = 1}},
+     OneLargeWindow(4)},
+    // Hardly too narrow for a large stream and two small ones.
+    {"OneOfFourHas600",
+     {kFree, kFree, kFree, {{.kbps = 600}}},
+     {{.from_s = 5, .to_s = 25, .pictures = 4, .still_s = 6, .voice_lost = 5, .viewer = 4}},
+     OneLargeWindow(4)},
     {"OneOfThreePausesAtFirst",
      {kFree, kFree, {{}, {.from_s = 0.2, .stands_still = true}, {.from_s = 0.8}}},
      {{.from_s = 3, .to_s = 7, .large_pictures = 14, .viewer = 3}}},
