@@ -290,26 +290,34 @@ void ReceiverFeedbackSet::ClearNetworkStatistics() {
   for (const auto& [uid, receiver] : receivers_) receiver.manager->ClearNetworkStatistics();
 }
 
-// One coded picture serves all: the best link sets the rate, the worst one the protection. Without
-// that nobody could begin to follow over a bad one, so it is also for those who don't count yet.
+// One coded picture serves all who take its stream: the best link sets the rate, the worst one the
+// protection. Without that nobody could begin to follow over a bad one, so it is also for those who
+// don't count yet.
 ReceiverFeedbackSet::Bandwidth ReceiverFeedbackSet::CheckBandwidth(int32_t picture_pixels) {
   Bandwidth result;
-  int32_t links = 0;
+  struct Stream {
+    int32_t links = 0, fec_level = 0;
+  } main, small;
   const bool nobody_counts = !audience_.AnybodyCounts();
   for (const auto& [uid, receiver] : receivers_) {
     const bool counts = nobody_counts || audience_.Counts(uid);
     if (!TakesPart(receiver) || !(counts || audience_.Reports(uid))) continue;
     int32_t fec_level = 0, adaptive_length = 5, loss_percent = 0;
     receiver.manager->check_bandwidth(picture_pixels, fec_level, adaptive_length, loss_percent);
-    ++links;
-    if (fec_level != 0 && (result.fec_level == 0 || fec_level < result.fec_level)) {
-      result.fec_level = fec_level;
+    Stream& stream = receiver.takes_small ? small : main;
+    ++stream.links;
+    if (fec_level != 0 && (stream.fec_level == 0 || fec_level < stream.fec_level)) {
+      stream.fec_level = fec_level;
     }
     if (!counts) continue;
     result.adaptive_length = std::min(result.adaptive_length, adaptive_length);
     result.loss_percent = std::max(result.loss_percent, loss_percent);
   }
-  if (links > 1) result.fec_level = std::min(result.fec_level, kWeakestFecLevel);
+  for (Stream* const stream : {&main, &small}) {
+    if (stream->links > 1) stream->fec_level = std::min(stream->fec_level, kWeakestFecLevel);
+  }
+  small_stream_fec_level_ = small.fec_level;
+  result.fec_level = main.links > 0 ? main.fec_level : small.fec_level;
   result.encoder_kbps = static_cast<uint32_t>(std::max(MaxTotalRate(), 0));
   if (result.fec_level > 0) {
     const uint32_t level = static_cast<uint32_t>(result.fec_level);

@@ -98,6 +98,7 @@ class ReceiverFeedbackSet {
     int32_t loss_percent = 0;
   };
   Bandwidth CheckBandwidth(int32_t picture_pixels);
+  int32_t SmallStreamFecLevel() const { return small_stream_fec_level_; }  // as it was then
   int32_t MaxTotalRate() const;
   int32_t MaxVideoBandwidth() const;
 
@@ -132,7 +133,8 @@ class ReceiverFeedbackSet {
   const bool small_stream_reports_;
   std::map<uint32_t, Receiver> receivers_;  // by stream id
   Audience audience_;                       // the same receivers
-  int32_t own_request_ = 0;                 // for a key picture, from this side
+  int32_t small_stream_fec_level_ = 0;
+  int32_t own_request_ = 0;  // for a key picture, from this side
   SentPicture last_sent_;
 
   int32_t fec_mode_ = 0;
