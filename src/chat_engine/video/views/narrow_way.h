@@ -37,6 +37,10 @@ class NarrowWay {
     if (is_narrow_) {
       queues_since_ms_ = now_ms;
       losses_in_queue_ = 0;
+      if (streams.count == 0) {  // the small streams are yet to come
+        drained_ms_ = now_ms;
+        if (is_in_doubt_) step_ms_ = now_ms;
+      }
       if (is_in_doubt_ && now_ms - step_ms_ >= kDrainsMs) {
         is_in_doubt_ = false;
         if (now_ms - drained_ms_ >= kDrainsMs) {  // the way is longer, not full

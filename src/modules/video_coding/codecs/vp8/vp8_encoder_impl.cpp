@@ -25,7 +25,8 @@ constexpr uint32_t kRealTime = 1;  // deadline
 constexpr int32_t kNoReferenceItself = 4;
 constexpr int32_t kSparingKeyInterval = 6;  // pictures of the small stream, on narrow ways
 constexpr int32_t kSparingQuantiser = 80;
-constexpr int32_t kAloneQuantiser = 40;  // finer ones need more than anybody asks for
+constexpr int32_t kProtectedQuantiser = 60;  // leaves room for the parity
+constexpr int32_t kAloneQuantiser = 40;      // finer ones need more than anybody asks for
 
 uint32_t NowMs() { return static_cast<uint32_t>(TickTime::NowMs()); }
 
@@ -250,9 +251,10 @@ int32_t VP8EncoderImpl::EncodeSecond(const I420VideoFrame& frame, const I420Vide
   second.frame_id = main.frame_id;
   second.last_ref_frame_id = main.last_ref_frame_id;
   second.ref2_frame_id = main.ref2_frame_id;
-  const int32_t least_quantiser = small_stream_is_sparing_ ? kSparingQuantiser
-                                  : main_is_unseen_        ? kAloneQuantiser
-                                                           : 0;
+  const int32_t least_quantiser = small_stream_is_sparing_               ? kSparingQuantiser
+                                  : receivers_.SmallStreamFecLevel() > 0 ? kProtectedQuantiser
+                                  : main_is_unseen_                      ? kAloneQuantiser
+                                                                         : 0;
   second.frame_quantiser = std::max(main.frame_quantiser, least_quantiser);
   second.frame_rate = main.frame_rate;
 
