@@ -373,9 +373,12 @@ TEST(Vp8Encoder, AStillSceneCostsNextToNothing) {
 
 // A little above the rate of the coarsest pictures there are no fewer of them.
 TEST(Vp8Encoder, PicturesOfANarrowWayAreCoarseRatherThanFew) {
-  const DrawnClip clip("pan", 640, 360);
-  for (const int kbps : {90, 110, 130}) {
-    Vp8Settings settings(640, 360);
+  const struct {
+    int width, height, kbps;
+  } cases[] = {{640, 360, 90}, {640, 360, 110}, {640, 360, 130}, {320, 180, 50}};
+  for (const auto& [width, height, kbps] : cases) {
+    const DrawnClip clip("pan", width, height);
+    Vp8Settings settings(width, height);
     settings.flags = kFrameIds;
     settings.config.rc_target_kbps = static_cast<uint32_t>(kbps);
     Vp8Session session(settings);
@@ -385,7 +388,7 @@ TEST(Vp8Encoder, PicturesOfANarrowWayAreCoarseRatherThanFew) {
       if (!taken_back) session.Acknowledge(session.Extra().frame_id);
       sent += i >= 45 && !taken_back;
     }
-    EXPECT_GT(sent, 38) << kbps;
+    EXPECT_GT(sent, 38) << width << " " << kbps;
   }
 }
 
