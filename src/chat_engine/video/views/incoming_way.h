@@ -65,8 +65,10 @@ class IncomingWay {
     queued_ms_ = streams.queued_ms.value_or(queued_ms_);
     if (std::exchange(was_group_, is_group) && !is_group) way_ = {};
     // A single other user's pictures follow the way, and let it drain. If they don't, there are
-    // others who only watch.
-    if (!streams.FillTheWay()) drained_ms_ = now_ms;
+    // others who only watch. A tiny way drains slowly, but what doesn't follow it gets lost there.
+    const bool follows =
+        streams.received_kbps < kTinyWay && streams.missing_percent < kLostOnTinyWay;
+    if (!streams.FillTheWay() || follows) drained_ms_ = now_ms;
     if (is_group || way_.IsNarrow() || now_ms - drained_ms_ >= kDrainsMs) {
       way_.Update(streams, now_ms);
     }
@@ -77,7 +79,9 @@ class IncomingWay {
 
  private:
   static constexpr int64_t kIntervalMs = 500;
-  static constexpr int64_t kDrainsMs = 3000;  // by then, if the sender follows the way
+  static constexpr int64_t kDrainsMs = 3000;     // by then, if the sender follows the way
+  static constexpr int32_t kTinyWay = 80;        // kbit/s of pictures
+  static constexpr int32_t kLostOnTinyWay = 60;  // percent
 
   std::map<uint32_t, PacketArrival> arrivals_;  // by sender
   int64_t queued_ms_ = 0;                       // how long everything waits just now
