@@ -249,22 +249,27 @@ TEST(WayMeter, AllowsWhatTheWayCarries) {
 }
 
 // Reports get later and sooner again behind somebody's upload, while the receiver sees no queue or,
-// for comparison, tells nothing.
+// for comparison, tells nothing. Nor does he see one well where pictures leave slowly.
 TEST(WayMeter, ReportsThatWaitOnTheWayBackAreNoQueue) {
-  for (const bool sees_none : {false, true}) {
+  const struct {
+    bool sees_none;
+    int64_t leaves_ms;  // a picture
+    bool is_queue;
+  } cases[] = {{false, 40, true}, {true, 40, false}, {true, 300, true}};
+  for (const auto& [sees_none, leaves_ms, is_queue] : cases) {
     WayMeter way;
     int32_t least_limit = 1000;
     for (uint32_t number = 0; number < 300; ++number) {
       const int64_t now_ms = 1000 + 66 * int64_t{number};
       const int64_t waits_ms = std::abs(now_ms % 3000 - 1500) / 5;
-      way.OnSent({number, 1000, 1000, now_ms - 40, now_ms});
+      way.OnSent({number, 1000, 1000, now_ms - leaves_ms, now_ms});
       if (sees_none && number % 15 == 0) way.OnQueue(0, now_ms);
       way.OnReported(
           number + 1, [](uint32_t) { return true; }, now_ms + 40 + waits_ms);
       const int32_t limit = way.State(now_ms).limit_kbps;
       if (number > 60 && limit > 0) least_limit = std::min(least_limit, limit);
     }
-    EXPECT_EQ(least_limit < 150, !sees_none) << least_limit;
+    EXPECT_EQ(least_limit < 150, is_queue) << least_limit << " " << leaves_ms;
   }
 }
 

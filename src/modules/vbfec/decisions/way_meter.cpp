@@ -231,9 +231,10 @@ bool WayMeter::IsLong(const SentPicture& picture, int64_t took_ms) {
 }
 
 // Where he sees none and reports are late all the same, they wait on the way back: behind an
-// upload, or behind the other side's pictures.
+// upload, or behind the other side's pictures. Those that leave spread for long look like a queue
+// to him, and when they leave faster, it seems to have gone.
 void WayMeter::OnQueue(int64_t queue_ms, int64_t now_ms) {
-  const int64_t free_ms = least_ms_ + queue_ms;
+  const int64_t free_ms = least_ms_ + queue_ms + (IsNarrow() ? spread_ms_ : 0);
   const int64_t latest_ms = std::exchange(latest_ms_, 0);
   const bool waits_back =
       last_took_ms_ - free_ms > kWaitsBackMs || latest_ms - free_ms > kWaitedBackMs;

@@ -55,6 +55,7 @@ class WayMeter {
       if (!good && took_.IsEmpty() && picture.number + 1 == end) break;
       if (!is_full_) lost_share_ += ((good ? 0 : 1) - lost_share_) / 16;
       lost_before_ |= !good;
+      spread_ms_ += (picture.left_ms - picture.start_ms - spread_ms_) / 4;
       PlayThrough(picture);
       if (!good) {
         if (picture.bytes > kLongPicture) width_.OnLongLost();
@@ -133,6 +134,7 @@ class WayMeter {
   double limit_ = 0;           // 0: none
   int64_t latest_ms_ = 0;      // of the reports since the receiver last told of a queue
   int64_t back_until_ms_ = 0;  // until then they wait on the way back
+  int64_t spread_ms_ = 0;      // how long the last few pictures took to leave, on average
   double late_ms_ = 0;         // the last few reports, on average
   bool is_late_ = false;       // the last one, for certain
   int64_t held_ms_ = 0;        // until then pictures wait for what comes after it
