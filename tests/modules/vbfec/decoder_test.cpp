@@ -114,7 +114,8 @@ const TimingCase kTimingCases[] = {
       {100, 30, kAll, 0}, {5000, 79, kAll, 0}, {5001, 80, kAll, 0}, {5100, 81, kAll, 0},
       {5200, 82, kAll, 1}},
      {{81, 5131}, {82, 5200}},
-     {"81: 1|0000000", "82: 1|1000000"}},
+     // Nearly all that left before was lost.
+     {"81: 1|0000000", "81: 1|0000000", "82: 1|1000000", "82: 1|1000000"}},
     {"no report leaves for the second stream of H.264",
      {{0, 0, kAll, 1}, {100, 1, kAll, 1}, {2000, 2, kAll, 1}},
      {{0, 0}, {1, 100}, {2, 2000}},
@@ -488,7 +489,7 @@ TEST(LossMapTest, FiguresAreThoseOfThePattern) {
           return a.second <= b.second;  // the longest of several
         });
     constexpr int kJudged = kFramePackets * (kFrames - 1);  // the last frame may still be coming
-    const LossFigures figures = map.Report(static_cast<uint16_t>(first + arrives.size() - 1));
+    const LossFigures figures = map.Report();
     ASSERT_DOUBLE_EQ(static_cast<double>(lost) / kJudged, figures.loss_rate);
     ASSERT_EQ(bursts.rbegin()->first, figures.max_burst);
     ASSERT_EQ(most_often->first, figures.most_often_burst);
@@ -500,16 +501,22 @@ TEST(LossMapTest, FiguresAreThoseOfThePattern) {
   EXPECT_GT(smoothed, 0);
 }
 
+TEST(LossMapTest, FramesThatNeverBecomeWholeCount) {
+  LossMap map;
+  for (uint16_t frame = 0; frame < 11; ++frame) map.OnPacket(4 * frame, 0, 4);
+  EXPECT_EQ(0.75, map.Report().loss_rate);
+}
+
 // The first frame after a new start is long; the end of the last one must not count for it.
 TEST(LossMapTest, NewNumbersAreNoLoss) {
   LossMap map;
   for (int i = 0; i < 200; ++i) map.OnPacket(static_cast<uint16_t>(20000 + i), 0, 1);
   map.OnFrameReleased(20199, 1, false);
   map.OnFrameReleased(20199, 1, false);
-  map.Report(20199);
+  map.Report();
   for (int i = 0; i < 100; ++i) map.OnPacket(static_cast<uint16_t>(100 + i), i, 150);
-  EXPECT_EQ(0, map.Report(199).loss_rate);
-  EXPECT_EQ(0, map.Report(199).loss_rate);  // nothing counted at all
+  EXPECT_EQ(0, map.Report().loss_rate);
+  EXPECT_EQ(0, map.Report().loss_rate);  // nothing counted at all
 }
 
 struct BandwidthCase {

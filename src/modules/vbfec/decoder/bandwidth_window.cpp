@@ -114,8 +114,7 @@ std::optional<BandwidthFigures> BandwidthWindow::OnPacket(int64_t now_ms,
       .bandwidth_kbps = static_cast<uint32_t>(bits_per_s / 1000),
       .delay_indicator = SaturateToInt32(faster * 100 / media_span),
       .accumulated_indicator_ms =
-          TimestampDifference(media_time, arrival_time) / static_cast<int32_t>(kTicksPerMs),
-      .last_sequence_number = last_sequence_number_};
+          TimestampDifference(media_time, arrival_time) / static_cast<int32_t>(kTicksPerMs)};
 }
 
 }  // namespace OrvanRTC

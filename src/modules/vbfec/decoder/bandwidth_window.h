@@ -18,7 +18,6 @@ struct BandwidthFigures {
   int32_t delay_indicator = 0;
   // By how much the way has become shorter since the stream began.
   int32_t accumulated_indicator_ms = 0;
-  uint16_t last_sequence_number = 0;
 };
 
 class BandwidthWindow {

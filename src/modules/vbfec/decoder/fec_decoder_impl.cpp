@@ -312,7 +312,7 @@ void FecDecoderImpl::ReportPictures(bool idr_frame, Messages& messages) {
 }
 
 void FecDecoderImpl::ReportNetwork(const BandwidthFigures& figures, Messages& messages) {
-  const LossFigures losses = losses_.Report(figures.last_sequence_number);
+  const LossFigures losses = losses_.Report();
   loses_much_ = losses.loss_rate > kMuchLoss;
   const int64_t bandwidth_kbps = static_cast<int64_t>(figures.bandwidth_kbps) * bandwidth_scale_;
   FecLog(FecLogCategory::kBcMessage, FecLogLevel::kInfo,

@@ -32,24 +32,21 @@ void LossMap::OnPacket(uint16_t sequence_number, int index, int packets_in_frame
     if (from + packets_in_frame < kEntries) std::copy_n(&map_[from], packets_in_frame, &kept[0]);
     map_.fill(kMissing);
     std::copy_n(&kept[0], packets_in_frame, &map_[0]);
-    start_ = first;
-    maximum_ = first + packets_in_frame;
+    start_ = newest_ = first;
     restart_ = false;
     FecLog(FecLogCategory::kFecDecode, FecLogLevel::kInfo, "%s reset_stat_flag is 1.",
            "update_stat_info");
   }
-  maximum_ = std::max(maximum_, first + packets_in_frame);
   if (number < start_ || number - start_ >= kEntries) {
     restart_ = true;
   } else {
     map_[number - start_] = kReceived;
+    newest_ = std::max(newest_, first);
   }
 }
 
 void LossMap::OnFrameReleased(uint16_t first_sequence_number, int packets_in_frame,
                               bool has_parity) {
-  maximum_before_ = previous_maximum_;
-  previous_maximum_ = maximum_;
   if (!has_parity || restart_) return;
   const uint32_t first = Unwrapped(first_sequence_number, 0);
   for (uint32_t number = first; number < first + packets_in_frame; ++number) {
@@ -59,14 +56,8 @@ void LossMap::OnFrameReleased(uint16_t first_sequence_number, int packets_in_fra
   }
 }
 
-LossFigures LossMap::Report(uint16_t last_sequence_number) {
-  // After a restart of the numbers the maxima may still belong to the old ones: nothing is lost.
-  const auto entries_before = [this](uint32_t maximum) {
-    return maximum < start_ || maximum - start_ > kEntries ? 0 : maximum - start_;
-  };
-  const uint32_t end = entries_before(
-      previous_maximum_ >= last_sequence_number ? maximum_before_ : previous_maximum_);
-  const uint32_t end_of_runs = std::max(end, entries_before(previous_maximum_));
+LossFigures LossMap::Report() {
+  const uint32_t end = std::min(newest_ - start_, kEntries);
 
   int lost = 0;
   int arrived = 0;
@@ -75,8 +66,8 @@ LossFigures LossMap::Report(uint16_t last_sequence_number) {
   LossFigures figures;
   for (uint32_t i = 0; i < end; ++i) {
     int burst = 0;
-    for (; i < end_of_runs && map_[i] != kReceived; ++i, ++burst) unrepaired += map_[i] == kMissing;
-    arrived += i < end_of_runs;  // behind the burst
+    for (; i < end && map_[i] != kReceived; ++i, ++burst) unrepaired += map_[i] == kMissing;
+    arrived += i < end;  // behind the burst
     if (burst == 0) continue;
     lost += burst;
     burst = std::min(burst, kMaxBurst);

@@ -27,8 +27,8 @@ class LossMap {
   // counts as repaired.
   void OnFrameReleased(uint16_t first_sequence_number, int packets_in_frame, bool has_parity);
 
-  // Over all frames but the last ones, which may still be on their way; restarts.
-  LossFigures Report(uint16_t last_sequence_number);
+  // Over all frames but the newest one, which may still be on its way; restarts.
+  LossFigures Report();
 
   // Smoothed over the reports, 0 to 1.
   double UnrepairedLoss() const { return unrepaired_loss_; }
@@ -40,12 +40,8 @@ class LossMap {
   uint32_t Unwrapped(uint16_t sequence_number, int index) const;
 
   std::array<Entry, kEntries> map_ = {};
-  uint32_t start_ = 0;  // sequence number of the first entry; numbers go on after 65,535
-  // The first sequence numbers after the newest frame: now, at the last release and at the one
-  // before.
-  uint32_t maximum_ = 0;
-  uint32_t previous_maximum_ = 0;
-  uint32_t maximum_before_ = 0;
+  uint32_t start_ = 0;   // sequence number of the first entry; numbers go on after 65,535
+  uint32_t newest_ = 0;  // of the newest frame's packet 0
   bool restart_ = true;
   double unrepaired_loss_ = 0;
 };
