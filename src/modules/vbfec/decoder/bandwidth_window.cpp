@@ -66,10 +66,12 @@ std::optional<BandwidthFigures> BandwidthWindow::OnPacket(int64_t now_ms,
       first_arrivals_.Add(arrival);
       first_timestamps_.Add(packet.timestamp);
       ssrc_ = packet.ssrc;
+      least_ = arrival - packet.timestamp;
       has_stream_ = true;
       quickest_ = arrival - packet.timestamp;
     }
     running_ = true;
+    least_ += kTicksPerMs;  // clocks drift, and ways become longer
     quickest_before_ = std::exchange(quickest_, arrival - packet.timestamp);
     queue_arrival_ = arrival;
     bytes_before_queue_ = 0;
@@ -94,6 +96,8 @@ std::optional<BandwidthFigures> BandwidthWindow::OnPacket(int64_t now_ms,
   }
   // Where packets overtake each other it is jitter: a queue keeps their order.
   const bool keeps_order = !overtaken_arrival_ || arrival - *overtaken_arrival_ > 2 * kWindowTicks;
+  if (TimestampDifference(took, least_) < 0) least_ = took;
+  passes_at_once_ = keeps_order && TimestampDifference(took, least_) <= kGrownQueueTicks;
   const bool is_queued = keeps_order && queued > kGrownQueueTicks;
   const bool queue_grows = is_queued && arrival_span > kShortWindowTicks;
   if (arrival_span < kWindowTicks && packets < kWindowPackets && !queue_grows) return {};

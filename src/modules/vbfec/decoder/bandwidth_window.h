@@ -28,6 +28,8 @@ class BandwidthWindow {
   // Figures when the packet closes a window.
   std::optional<BandwidthFigures> OnPacket(int64_t now_ms, const FecPacketInfo& packet,
                                            size_t size);
+  // Nothing waits on the way, nor do packets overtake each other.
+  bool PassesAtOnce() const { return passes_at_once_; }
 
  private:
   // Up to ten readings of a clock that wraps.
@@ -59,6 +61,8 @@ class BandwidthWindow {
   // count.
   uint32_t quickest_ = 0;
   uint32_t quickest_before_ = 0;
+  uint32_t least_ = 0;  // of the stream: a queue that stays is still one after two windows
+  bool passes_at_once_ = false;
   // When the first packet came out of the present queue, and the bytes until then.
   bool was_queued_ = false;
   uint32_t queue_arrival_ = 0;

@@ -17,6 +17,7 @@ constexpr int32_t kTicksPerMs = 90;
 constexpr int64_t kMaxStallMs = 5000;
 constexpr int64_t kMaxHeadWaitMs = 150;
 constexpr int64_t kMaxPacketWaitMs = 300;  // the packets of a narrow way are that far apart
+constexpr size_t kMostUnfinished = 2;      // frames without a report, or the way seems full
 constexpr double kMuchLoss = 0.1;          // of the packets
 constexpr size_t kQueueReleasesAt = 180;   // frames
 // A host that holds up the decode thread must not fill the memory.
@@ -93,6 +94,7 @@ int32_t FecDecoderImpl::Decode(std::span<const uint8_t> packet, bool first_frame
     if (const auto figures = bandwidth_.OnPacket(now_ms, info, packet.size())) {
       ReportNetwork(*figures, messages);
     }
+    has_waited_ |= !bandwidth_.PassesAtOnce();
     result = Insert(info, packet, first_frame, now_ms, messages);
     if (result == kFecPacketAccepted) {
       if (last_progress_ms_ < 0) last_progress_ms_ = now_ms;
@@ -134,6 +136,7 @@ int32_t FecDecoderImpl::Insert(const FecPacketInfo& info, std::span<const uint8_
     // The decode thread also looks after frames that wait for others, and after key frames that
     // wait for packets.
     if (queued || added == FrameCollector::Added::kFrameCompleted || first_frame) wake_ = true;
+    if (!queued) ReportLostPictures(info, messages);
     return queued ? kFecFrameCompleted : kFecPacketAccepted;
   }
   const bool other_sender = info.ssrc != collector_.LastSsrc();
@@ -160,6 +163,7 @@ bool FecDecoderImpl::QueueNextFrame(int64_t now_ms, const char* caller, Messages
   std::unique_ptr<ReceivedFrame> frame = collector_.TakeNext(now_ms);
   if (!frame) return false;
   last_progress_ms_ = now_ms;
+  has_waited_ = false;
   losses_.OnFrameReleased(frame->first_sequence_number, frame->n + frame->g, frame->g > 0);
   if (frame->number == 0 || frame->is_first) {
     pictures_.MarkDelivered(static_cast<uint32_t>(frame->number));
@@ -217,6 +221,13 @@ FecDecoderImpl::Next FecDecoderImpl::ProcessDecode() {
   std::lock_guard guard(lock_);
   collector_.Recycle(std::move(frame));
   return next;
+}
+
+// What is missing on a way without a queue won't come any more.
+void FecDecoderImpl::ReportLostPictures(const FecPacketInfo& info, Messages& messages) {
+  if (collector_.Frames() <= kMostUnfinished || has_waited_) return;
+  if (!queue_.empty() || collector_.HasCompleteFrame() || !collector_.IsNewest(info)) return;
+  if (pictures_.MarkLostBefore(info.frame_number)) ReportPictures(false, messages);
 }
 
 // Its sender may wait for a report on a key frame, and send nothing else until then.

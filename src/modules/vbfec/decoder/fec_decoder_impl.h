@@ -61,6 +61,7 @@ class FecDecoderImpl final : public FecDecoder {
   int32_t Insert(const FecPacketInfo& info, std::span<const uint8_t> packet, bool first_frame,
                  int64_t now_ms, Messages& messages);
   bool QueueNextFrame(int64_t now_ms, const char* caller, Messages& messages);
+  void ReportLostPictures(const FecPacketInfo& info, Messages& messages);
   bool WaitsForPackets(int64_t now_ms, Messages& messages);
   std::unique_ptr<ReceivedFrame> PickFrame(int64_t now_ms);
   void ReportPictures(bool idr_frame, Messages& messages);
@@ -86,6 +87,7 @@ class FecDecoderImpl final : public FecDecoder {
   std::deque<std::unique_ptr<ReceivedFrame>> queue_;  // released, for the decode thread
   size_t queued_bytes_ = 0;
   int64_t last_progress_ms_ = -1;  // a frame was released, or the first packet after a reset
+  bool has_waited_ = false;        // a packet on the way, since then
   int64_t last_packet_ms_ = -1;    // of the newest frame; -1: that one was reported as lost
   int64_t head_wait_ms_ = -1;      // since when the queue's head has been held back
   std::optional<uint32_t> last_played_timestamp_;  // none: the next frame need not wait

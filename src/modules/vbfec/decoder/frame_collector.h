@@ -61,6 +61,9 @@ class FrameCollector {
   Added Add(const FecPacketInfo& info, std::span<const uint8_t> packet, int32_t payload_type,
             bool first_frame, int64_t now_ms);
 
+  // That have begun and aren't released.
+  size_t Frames() const { return frames_.size(); }
+
   // Whether the packet's frame is the newest of those that have begun.
   bool IsNewest(const FecPacketInfo& info) const;
 

@@ -12,8 +12,9 @@ constexpr int kMaxFramesPerMessage = 255;
 }  // namespace
 
 bool PictureReport::Covers(uint32_t frame) const {
-  // The one before the start: its first packet came after a jump and had it reported as lost.
-  return start_ == 0 || frame - (start_ - 1) <= kFrames;
+  // Those just before the start were reported as lost although some packet of them had come.
+  constexpr uint32_t kMostBegun = 16;
+  return start_ == 0 || frame - (start_ - kMostBegun) <= kFrames;
 }
 
 void PictureReport::BeginAt(uint32_t frame) {
@@ -26,6 +27,12 @@ void PictureReport::MarkDelivered(uint32_t frame) {
   if (start_ == 0 || frame - start_ >= kFrames) BeginAt(frame);
   end_ = frame;
   good_[frame - start_] = 1;
+}
+
+bool PictureReport::MarkLostBefore(uint32_t frame) {
+  if (!has_frames_ || frame <= start_ || frame - start_ > kFrames) return false;
+  end_ = frame - 1;
+  return true;
 }
 
 bool PictureReport::MarkUndecodable(uint32_t frame) {

@@ -21,6 +21,8 @@ class PictureReport {
   void BeginAt(uint32_t frame);
 
   void MarkDelivered(uint32_t frame);
+  // What wasn't delivered. False when all frames before that one are reported already.
+  bool MarkLostBefore(uint32_t frame);
   // False when the frame does not belong to the next report any more.
   bool MarkUndecodable(uint32_t frame);
 
