@@ -347,6 +347,7 @@ void FecDecoderImpl::ReportNetwork(const BandwidthFigures& figures, Messages& me
   writer.Write8(kBandwidthIndicate);
   writer.Write32(kZero + static_cast<uint32_t>(figures.delay_indicator));
   writer.Write32(kZero + static_cast<uint32_t>(figures.accumulated_indicator_ms));
+  if (loses_much_ && bandwidth_.PassesAtOnce()) messages.push_back(message);
   messages.push_back(std::move(message));
 }
 
