@@ -268,8 +268,10 @@ int32_t VP8EncoderImpl::EncodeSecond(const I420VideoFrame& frame, const I420Vide
   const std::optional<uint32_t> coded = CollectData(&second_);
   if (!coded) return kVcmError;
   const bool as_main = main.frame_type == 0 || receivers_.FecMode() != 0;
-  const int32_t fec_level =
-      as_main ? BcManager::GetInstance()->GetFecRatioLevel() : receivers_.SmallStreamFecLevel();
+  // What a narrow way loses would be no less with more packets.
+  const int32_t fec_level = small_stream_is_sparing_ ? 0
+                            : as_main                ? BcManager::GetInstance()->GetFecRatioLevel()
+                                                     : receivers_.SmallStreamFecLevel();
   return Deliver(frame, (*coded & VID_FRAME_IS_KEY) != 0, main.frame_id, 1,
                  PlanSmallStream(encoded_.size(), fec_level));
 }
