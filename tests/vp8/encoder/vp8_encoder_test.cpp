@@ -375,7 +375,7 @@ TEST(Vp8Encoder, AStillSceneCostsNextToNothing) {
 TEST(Vp8Encoder, PicturesOfANarrowWayAreCoarseRatherThanFew) {
   const struct {
     int width, height, kbps;
-  } cases[] = {{640, 360, 90}, {640, 360, 110}, {640, 360, 130}, {320, 180, 50}};
+  } cases[] = {{640, 360, 90}, {640, 360, 110}, {640, 360, 130}, {320, 180, 30}};
   for (const auto& [width, height, kbps] : cases) {
     const DrawnClip clip("pan", width, height);
     Vp8Settings settings(width, height);

@@ -166,11 +166,10 @@ void vp8_read_extra(vp8_comp* cpi, const vid_codec_extra_t& extra, int64_t area)
                                      [area](const Step& s) { return area > s.above; });
     rc.maximum_buffer_size = step.buffer;
     rc.optimal_buffer_level = step.buffer / 2;
-    // On narrow ways more pictures are worth more than finer ones: below 100 kbit/s, and less and
-    // less up to twice that. Larger pictures than 640x360 need a wider way for the same.
+    // On narrow ways more pictures are worth more than finer ones: below 100 kbit/s for 640x360,
+    // and less and less up to twice that.
     constexpr int kCoarsest = 115;
-    const double excess =
-        static_cast<double>(extra.target_bitrate) * 2304 / std::max<int64_t>(area, 640 * 360) - 1;
+    const double excess = static_cast<double>(extra.target_bitrate) * 2304 / area - 1;
     const int more = kCoarsest - step.worst_quality;
     rc.worst_quality = kCoarsest - static_cast<int>(more * std::clamp(excess, 0.0, 1.0));
   }
