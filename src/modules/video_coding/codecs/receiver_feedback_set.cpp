@@ -126,10 +126,11 @@ bool ReceiverFeedbackSet::Reports::IsLost(uint32_t number) const {
 }
 
 // The copy of the record, from which the manager answers until it is taken.
-void ReceiverFeedbackSet::ReadRecord(uint32_t uid, Receiver* receiver, int64_t now_ms) {
+void ReceiverFeedbackSet::ReadRecord(uint32_t uid, bool small_is_slow, Receiver* receiver,
+                                     int64_t now_ms) {
   BcManager& manager = *receiver->manager;
   const bool takes_small = TakesSmallStream(manager);
-  receiver->takes_few = takes_small && SmallStreamIntervalMs() > 0;
+  receiver->takes_few = takes_small && small_is_slow;
   if (takes_small != receiver->takes_small) {
     receiver->takes_small = takes_small;
     receiver->takes_small_since_ms = now_ms;
@@ -153,7 +154,8 @@ void ReceiverFeedbackSet::ReadRecord(uint32_t uid, Receiver* receiver, int64_t n
 ReceiverFeedbackSet::Reports ReceiverFeedbackSet::TakeReports() {
   const int64_t now_ms = TickTime::NowMs();
   // Every manager takes its copy before any is read: reports go on coming in.
-  for (auto& [uid, receiver] : receivers_) ReadRecord(uid, &receiver, now_ms);
+  const bool small_is_slow = SmallStreamIntervalMs() > 0;
+  for (auto& [uid, receiver] : receivers_) ReadRecord(uid, small_is_slow, &receiver, now_ms);
   audience_.ChooseWhoCounts(now_ms);
 
   Reports reports;

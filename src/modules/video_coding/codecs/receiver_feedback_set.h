@@ -125,7 +125,8 @@ class ReceiverFeedbackSet {
   bool TakesPart(const Receiver& receiver) const {
     return small_stream_reports_ || !receiver.takes_small;
   }
-  void ReadRecord(uint32_t uid, Receiver* receiver, int64_t now_ms);
+  // small_is_slow: the small stream has few pictures just now.
+  void ReadRecord(uint32_t uid, bool small_is_slow, Receiver* receiver, int64_t now_ms);
   // With the manager; of all of them while nobody counts.
   template <typename Function>
   void ForEachThatCounts(Function function) const;
