@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <cstdio>
 #include <functional>
 #include <map>
 #include <memory>
@@ -67,7 +68,8 @@ class Seen {
     return to_s - from_s;
   }
 
-  std::vector<double> shown_ms;  // since the call began
+  std::vector<double> shown_ms;       // since the call began
+  std::vector<double> voice_late_ms;  // of each packet that came
   std::vector<Second> seconds;
 };
 
@@ -206,7 +208,9 @@ class CallOnWays {
         Seen::Second& second = What(uid, packet.from).At(now_ms_);
         ++second.voice;
         second.voice_lost += at_ms < 0;
-        second.voice_late_ms += at_ms < 0 ? 0 : at_ms - now_ms_;
+        if (at_ms < 0) continue;
+        second.voice_late_ms += at_ms - now_ms_;
+        What(uid, packet.from).voice_late_ms.push_back(at_ms - now_ms_);
         continue;
       }
       if (at_ms < 0 || gets_nothing[uid]) continue;
@@ -266,6 +270,30 @@ class CallOnWays {
   std::map<std::pair<uint32_t, uint32_t>, Stream> streams_;  // by receiver and sender
   std::map<std::pair<uint32_t, uint32_t>, Seen> seen_;       // the same
 };
+
+// What each user got in each second.
+inline void ShowSeconds(CallOnWays& call) {
+  for (const auto& [viewer, unused] : call.members) {
+    for (const auto& [of, sender] : call.members) {
+      if (viewer == of) continue;
+      printf(
+          "user %u of user %u\n   s pictures large   dB kbit/s  sent  key  voice lost %%, late\n",
+          viewer, of);
+      const std::vector<Seen::Second>& seconds = call.What(viewer, of).seconds;
+      for (size_t s = 0; s < seconds.size(); ++s) {
+        const Seen::Second& second = seconds[s];
+        const int64_t clock_s = CallOnWays::kStartMs / 1000 + static_cast<int64_t>(s);
+        printf("%4zu %8d %5d %4.0f %6zu %5zu %4td %7d %7.0f\n", s, second.shown, second.large,
+               second.psnr / std::max(second.shown, 1), second.bytes * 8 / 1000,
+               sender->sent_bytes[clock_s] * 8 / 1000,
+               std::ranges::count_if(sender->key_pictures_ms,
+                                     [=](int64_t ms) { return ms / 1000 == clock_s; }),
+               100 * second.voice_lost / std::max(second.voice, 1),
+               second.voice_late_ms / std::max(second.voice - second.voice_lost, 1));
+      }
+    }
+  }
+}
 
 }  // namespace OrvanRTC
 

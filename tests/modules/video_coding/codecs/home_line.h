@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <map>
 #include <random>
 #include <utility>
 #include <vector>
@@ -18,10 +19,46 @@ struct Stretch {
   double delay_ms = 20;
   double jitter_ms = 0;  // up to this much more, drawn for each packet
   double loss_percent = 0;
-  double others_kbps = 0;        // that somebody else gets in the same queue, steadily
-  bool others_want_all = false;  // and goes on to more until something gets lost
-  double late_reports_ms = 0;    // up to this much later comes one report in ten
-  bool stands_still = false;     // what comes waits until the next stretch; nothing is lost
+  double others_kbps = 0;      // that somebody else gets in the same queue, steadily
+  double late_reports_ms = 0;  // up to this much later comes one report in ten
+  bool stands_still = false;   // what comes waits until the next stretch; nothing is lost
+  double queue_ms = 300;       // what would wait longer is lost
+  bool keeps_order = false;    // a late packet holds up those behind it
+  bool has_download = false;   // somebody else's, which takes what it gets
+};
+
+// Its window grows until it loses a packet, then halves.
+class Download {
+ public:
+  // Up to now. send: answers when a packet that leaves at some time will have come, or -1.
+  template <typename Send>
+  void Run(double now_ms, double answer_ms, Send send) {
+    const auto fill_window = [&](double at_ms) {
+      while (static_cast<double>(answers_.size()) < window_) {
+        const double come_ms = send(at_ms);
+        answers_.emplace((come_ms < 0 ? at_ms + answer_ms : come_ms) + answer_ms, come_ms >= 0);
+      }
+    };
+    if (answers_.empty()) fill_window(now_ms);
+    while (!answers_.empty() && answers_.begin()->first <= now_ms) {
+      const auto [at_ms, has_come] = *answers_.begin();
+      answers_.erase(answers_.begin());
+      if (has_come) {
+        window_ += grows_fast_ ? 1 : 1 / window_;
+      } else if (at_ms > halved_ms_) {
+        window_ = std::max(window_ / 2, 2.0);
+        halved_ms_ = at_ms + 2 * answer_ms;  // by then it shows
+        grows_fast_ = false;
+      }
+      fill_window(at_ms);
+    }
+  }
+
+ private:
+  double window_ = 10;  // packets under way
+  bool grows_fast_ = true;
+  double halved_ms_ = 0;
+  std::multimap<double, bool> answers_;  // by time: whether the packet has come
 };
 
 class HomeLine {
@@ -29,20 +66,21 @@ class HomeLine {
   HomeLine(std::vector<Stretch> stretches, unsigned seed)
       : stretches_(std::move(stretches)), random_(seed) {}
 
-  // Arrival of what is sent now, in ms, or -1: what would wait for more than 300 ms is lost.
+  // Arrival of what is sent now, in ms, or -1 if it gets lost.
   double Pass(size_t bytes, bool report, double now_ms) {
     const Stretch& stretch = Now(now_ms);
     constexpr size_t kOthersBytes = 1200;
-    constexpr double kOthersQueueMs = 250;
     if (stretch.others_kbps == 0) others_ms_ = now_ms;
-    if (stretch.others_want_all && more_kbps_ == 0) {  // since long before the call
-      more_kbps_ = stretch.kbps / 2;
-      free_ms_ = now_ms + kOthersQueueMs;
+    for (; others_ms_ < now_ms; others_ms_ += 8 * kOthersBytes / stretch.others_kbps) {
+      Queue(kOthersBytes, others_ms_);
     }
-    for (; others_ms_ < now_ms;
-         others_ms_ += 8 * kOthersBytes / (stretch.others_kbps + more_kbps_)) {
-      const bool is_lost = Queue(kOthersBytes, others_ms_) < 0;
-      if (stretch.others_want_all) more_kbps_ = is_lost ? more_kbps_ / 2 : more_kbps_ + 1;
+    if (stretch.has_download) {
+      download_.Run(now_ms, stretch.delay_ms, [&](double at_ms) {
+        const double left_ms = Queue(kOthersBytes, at_ms);
+        return left_ms < 0 || Draw(100) < stretch.loss_percent ? -1 : left_ms + stretch.delay_ms;
+      });
+    } else {
+      download_ = {};
     }
     const double left_ms = Queue(bytes, now_ms);
     const double loss = Draw(100), jitter_ms = Draw(stretch.jitter_ms);
@@ -50,7 +88,9 @@ class HomeLine {
     const double late_ms = report && stretch.late_reports_ms > 0 && Draw(10) < 1
                                ? stretch.late_reports_ms * (0.6 + Draw(0.4))
                                : 0;
-    return left_ms + stretch.delay_ms + jitter_ms + late_ms;
+    const double come_ms = left_ms + stretch.delay_ms + jitter_ms + late_ms;
+    if (!stretch.keeps_order) return come_ms;
+    return last_come_ms_ = std::max(last_come_ms_, come_ms);
   }
 
  private:
@@ -61,12 +101,12 @@ class HomeLine {
   }
   // When it has left, or -1.
   double Queue(size_t bytes, double now_ms) {
-    constexpr double kQueueMs = 300, kHeaders = 28;
+    constexpr double kHeaders = 28;
     const Stretch& stretch = Now(now_ms);
     free_ms_ = std::max(free_ms_, now_ms);
     if (stretch.stands_still) {
       free_ms_ = std::max(free_ms_, 1000 * (&stretch + 1)->from_s);
-    } else if (free_ms_ - now_ms > kQueueMs) {
+    } else if (free_ms_ - now_ms > stretch.queue_ms) {
       return -1;
     }
     return free_ms_ += 8 * (static_cast<double>(bytes) + kHeaders) / stretch.kbps;
@@ -75,7 +115,9 @@ class HomeLine {
 
   std::vector<Stretch> stretches_;
   std::minstd_rand random_;
-  double free_ms_ = 0, others_ms_ = 0, more_kbps_ = 0;
+  double free_ms_ = 0, others_ms_ = 0;
+  Download download_;
+  double last_come_ms_ = 0;
 };
 
 }  // namespace OrvanRTC

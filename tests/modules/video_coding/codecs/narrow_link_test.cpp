@@ -30,29 +30,6 @@ std::vector<Stretch> ReadWay(const char* text) {
   return way;
 }
 
-void ShowSeconds(CallOnWays& call) {
-  for (const auto& [viewer, unused] : call.members) {
-    for (const auto& [of, sender] : call.members) {
-      if (viewer == of) continue;
-      printf(
-          "user %u of user %u\n   s pictures large   dB kbit/s  sent  key  voice lost %%, late\n",
-          viewer, of);
-      const std::vector<Seen::Second>& seconds = call.What(viewer, of).seconds;
-      for (size_t s = 0; s < seconds.size(); ++s) {
-        const Seen::Second& second = seconds[s];
-        const int64_t clock_s = CallOnWays::kStartMs / 1000 + static_cast<int64_t>(s);
-        printf("%4zu %8d %5d %4.0f %6zu %5zu %4td %7d %7.0f\n", s, second.shown, second.large,
-               second.psnr / std::max(second.shown, 1), second.bytes * 8 / 1000,
-               sender->sent_bytes[clock_s] * 8 / 1000,
-               std::ranges::count_if(sender->key_pictures_ms,
-                                     [=](int64_t ms) { return ms / 1000 == clock_s; }),
-               100 * second.voice_lost / std::max(second.voice, 1),
-               second.voice_late_ms / std::max(second.voice - second.voice_lost, 1));
-      }
-    }
-  }
-}
-
 // The same fields, filled with what was reached by the pair that has it worst.
 Figures Measure(CallOnWays& call, const Figures& wanted, VideoCodecType codec) {
   const double length_s = wanted.to_s - wanted.from_s;

@@ -192,7 +192,7 @@ inline const WayCase kWayCases[] = {
      {{.from_s = 5, .to_s = 20, .pictures = 14, .voice_lost = 0.5, .voice_late_ms = 120}}},
     // The reports of user 2 wait behind it, pictures for him don't.
     {"OneUploads",
-     {{{.kbps = 2000, .others_kbps = 1000, .others_want_all = true}}, {{.kbps = 300}}},
+     {{{.kbps = 2000, .has_download = true}}, {{.kbps = 300}}},
      {{.from_s = 5,
        .to_s = 30,
        .pictures = 11,
