@@ -5,12 +5,14 @@
 #include <malloc.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <cmath>
 #include <condition_variable>
 #include <mutex>
 #include <numbers>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -185,6 +187,76 @@ TEST(DeviceCall, GoesOnWithAnotherMicrophone) {
 }
 TEST(DeviceCall, DISABLED_GoesOnWithAnotherMicrophoneTenTimes) {
   EXPECT_TRUE(ChangeMicrophones(10));
+}
+
+// Somebody else, who hums on and on whatever the host does.
+class Hummer {
+ public:
+  explicit Hummer(AudioFacade* listener) : thread_([this, listener] { Hum(listener); }) {}
+  ~Hummer() {
+    stop_ = true;
+    thread_.join();
+  }
+  std::atomic<int> hz{500};
+
+ private:
+  void Hum(AudioFacade* listener) {
+    constexpr int kBlock = 160;  // 10 ms
+    constexpr uint8_t kL16 = 108;
+    const auto begin = Clock::now();
+    double phase = 0;
+    for (uint32_t sent = 0; !stop_; Sleep(5)) {
+      for (; sent < MsSince(begin) / 10; ++sent) {
+        std::vector<uint8_t> packet = {0, 0, 0x10};  // no level, no noise, one frame
+        for (int i = 0; i < kBlock; ++i, phase += 2 * std::numbers::pi * hz / 16000) {
+          const int sample = static_cast<int>(4000 * std::sin(phase));
+          packet.push_back(static_cast<uint8_t>(sample >> 8));
+          packet.push_back(static_cast<uint8_t>(sample));
+        }
+        listener->receivePacket(3, packet.data(), static_cast<uint32_t>(packet.size()), kL16,
+                                sent * kBlock, static_cast<uint16_t>(sent));
+      }
+    }
+  }
+  std::atomic<bool> stop_{false};
+  std::thread thread_;
+};
+
+enum class Pause { kBeforeTheCall, kBetweenCalls, kWithoutSpeakers };
+
+// Whether one hears in time what is said once there is sound again.
+bool HearsThePresentAfter(Pause pause) {
+  constexpr char kSpeakers[] = "sim-speakers";
+  DeviceHost host(kPlainProfile);
+  Hummer hummer(host.engine->GetAudioFacade());
+  if (pause != Pause::kBeforeTheCall) {
+    EXPECT_EQ(host.engine->StartCall(), 0);
+    if (MsUntilHeard(hummer.hz) < 0) return false;
+  }
+  if (pause == Pause::kBetweenCalls) host.engine->StopCall();
+  if (pause == Pause::kWithoutSpeakers) SimAudio_SetState(kSpeakers, SIM_UNPLUGGED);
+  Sleep(800);
+  int16_t played_before[9600];
+  while (SimAudio_ReadSpeaker(kSpeakers, played_before, 4800, 0) > 0) {
+  }
+  if (pause == Pause::kWithoutSpeakers) {
+    SimAudio_SetState(kSpeakers, SIM_ACTIVE);
+  } else {
+    EXPECT_EQ(host.engine->StartCall(), 0);
+  }
+  if (MsUntilHeard(hummer.hz) < 0) return false;
+  hummer.hz = 1700;
+  const int64_t ms = MsUntilHeard(hummer.hz);
+  printf("heard after %d ms\n", static_cast<int>(ms));
+  return ms >= 0 && ms <= 350;
+}
+
+TEST(DeviceCall, AfterAPauseOneHearsWhatIsSaidThen) {
+  for (const Pause pause : {Pause::kBeforeTheCall, Pause::kBetweenCalls, Pause::kWithoutSpeakers}) {
+    EXPECT_TRUE(SucceedsOnce([pause] { return HearsThePresentAfter(pause); }, 5))
+        << static_cast<int>(pause);
+  }
+  EXPECT_EQ(SimAudio_Reset(), 0);
 }
 
 // Whether the host's noise is asked for in time and comes back as it was.

@@ -13,6 +13,7 @@
 #include "fuzz_setting.h"
 #include "modules/audio_coding/codecs/pcm16b/pcm16b.h"
 #include "modules/audio_coding/jitter_buffer/jitter_buffer.h"
+#include "system_wrappers/clock.h"
 
 namespace OrvanRTC {
 namespace {
@@ -76,6 +77,7 @@ class Fuzzer {
   }
 
   void Play() {
+    clock_.AdvanceMs(OneIn(200) ? Below(5000) : 10);
     const int room = OneIn(50) ? Below(3841) : 3840;
     std::vector<int16_t> output(room);  // of its own size, so that sanitizers see every overrun
     int samples = 0;
@@ -192,7 +194,7 @@ class Fuzzer {
     JitterBuffer::Config config;
     config.sample_rate_hz = std::array{8000, 16000, 32000, 48000}[Below(4)];
     config.background_noise_mode = Below(3);
-    buffer_ = JitterBuffer::Create(config);
+    buffer_ = JitterBuffer::Create(config, &clock_);
     buffer_->SetMaximumDelay(0);
     for (int type = 0; type <= kLastDecoderType; ++type) {
       buffer_->RegisterPayloadType(type, static_cast<uint8_t>(kFirstPayloadType + type));
@@ -218,6 +220,7 @@ class Fuzzer {
   }
 
   std::mt19937_64 random_;
+  SettableClock clock_;
   std::unique_ptr<JitterBuffer> buffer_;
   uint8_t payload_type_ = 0;
   uint16_t sequence_number_ = 0;

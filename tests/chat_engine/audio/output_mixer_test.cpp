@@ -101,6 +101,7 @@ class OutputMixerTest : public ::testing::Test, public AudioFrameObserver {
   }
   bool OnUserFrame(uint32_t uid, AudioFrameInfo& frame) override {
     levels_[uid] = Level(frame.samples, static_cast<size_t>(frame.samples_per_channel));
+    peaks_[uid] = *std::max_element(frame.samples, frame.samples + frame.samples_per_channel);
     return true;
   }
 
@@ -113,6 +114,7 @@ class OutputMixerTest : public ::testing::Test, public AudioFrameObserver {
       OutputMixer::Create(1, processing_.get(), &statistics_);
   std::map<uint32_t, uint16_t> said_;
   std::map<uint32_t, double> levels_;
+  std::map<uint32_t, int> peaks_;
   double mix_level_ = 0;
   int16_t played_[2 * 480];
 };
@@ -342,6 +344,62 @@ TEST_F(OutputMixerTest, ExtendsTheBandOfATelephoneVoice) {
   const double narrow = sharpness(1);
   mixer_->SetBweEnable(true);
   EXPECT_GT(sharpness(2), 1.5 * narrow);
+}
+
+// The speaker is gone for a while, or others speak before it begins.
+TEST_F(OutputMixerTest, AfterAPauseOneHearsWhatIsSaidThen) {
+  constexpr int kSilent = 1000;
+  GetAudioFrameObserver().Set(this);
+  // A hum whose strength tells when it was made.
+  const auto hum = [this](uint32_t uid, int block) {
+    int16_t samples[kBlock];
+    for (int i = 0; i < kBlock; ++i) {
+      samples[i] = static_cast<int16_t>((i / 40 % 2 ? 1 : -1) * (kSilent + 4 * block));
+    }
+    uint8_t payload[2 * kBlock];
+    Pcm16b_Encode(samples, kBlock, payload);
+    mixer_->PushPacket(uid, payload, sizeof(payload), kL16, block * uint32_t{kBlock},
+                       static_cast<uint16_t>(block), 0);
+  };
+  struct Case {
+    int begin, end;  // of the pause, in blocks
+  };
+  for (const auto& [begin, end] :
+       {Case{0, 15}, {0, 100}, {0, 1000}, {300, 330}, {300, 400}, {300, 800}, {300, 1700}}) {
+    SCOPED_TRACE(testing::Message() << begin << " to " << end);
+    enum { kTalksOn = 1, kJoins, kReturns, kFallsSilent };
+    const int returns = end + 5;
+    int first_heard = -1, most_late = 0, old_words = 0;
+    for (int block = 0; block < end + 220; ++block) {
+      hum(kTalksOn, block);
+      if (block >= (begin + end) / 2) hum(kJoins, block);
+      if (block < end - 60 || block >= returns) hum(kReturns, block);
+      if (block < end - 25) hum(kFallsSilent, block);
+      if (block >= begin && block < end) {
+        now_ms += 10;
+        continue;
+      }
+      peaks_.clear();
+      Play();
+      const auto heard = [this](uint32_t uid) { return (peaks_[uid] - kSilent) / 4; };
+      if (block == end) first_heard = heard(kTalksOn);
+      if (block < end + 15) continue;  // sound rises
+      for (const uint32_t uid : {kTalksOn, kJoins, kReturns}) {
+        most_late = std::max(most_late, block - heard(uid));
+      }
+      old_words += peaks_[kFallsSilent] >= kSilent;
+    }
+    EXPECT_LE(most_late, 20);
+    EXPECT_EQ(old_words, 0);
+    if (end == 15) {
+      EXPECT_EQ(first_heard, 0) << "a call begins with the first word";
+    }
+    int32_t delay_ms = 0;  // by which pictures wait for the voice
+    EXPECT_EQ(mixer_->GetAverageDelay(kTalksOn, &delay_ms), 0);
+    EXPECT_LE(delay_ms, 100);
+    now_ms += 20000;  // all leave
+    Play();
+  }
 }
 
 }  // namespace

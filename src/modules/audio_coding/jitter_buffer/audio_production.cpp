@@ -23,6 +23,8 @@ int JitterBufferImpl::GetAudio(int max_samples, int16_t* output, int* samples_pe
                                int* num_channels, JitterBufferOutputType* output_type) {
   std::lock_guard lock(*crit_sect_);
   ENGINE_LOG(kLogVerbose) << "GetAudio";
+  if (PlayoutStands()) ResumePlayout();
+  last_block_ms_ = clock_.NowMs();
   const int error = GetAudioInternal(max_samples, output, samples_per_channel, num_channels);
   ENGINE_LOG(kLogVerbose) << "Produced " << *samples_per_channel << " samples/channel for "
                           << *num_channels << " channel(s)";
@@ -33,6 +35,40 @@ int JitterBufferImpl::GetAudio(int max_samples, int16_t* output, int* samples_pe
     return -1;
   }
   return 0;
+}
+
+// Nobody has asked for sound for longer than a busy machine explains: there is no speaker, or no
+// call yet.
+bool JitterBufferImpl::PlayoutStands() const {
+  constexpr int64_t kLongestStallMs = 200;
+  return clock_.NowMs() - last_block_ms_ > kLongestStallMs;
+}
+
+// What would have been heard by now.
+void JitterBufferImpl::DiscardMissedPackets() {
+  packet_buffer_.DiscardArrivedBefore(clock_.NowMs() - delay_manager_.UsualDelayMs());
+}
+
+// One hears what is said now, as late as before the pause.
+void JitterBufferImpl::ResumePlayout() {
+  DiscardMissedPackets();
+  int& generated_noise = decision_logic_->state.generated_noise_samples;
+  if (const RTPHeader* next = packet_buffer_.NextRtpHeader()) {
+    timestamp_ = next->timestamp;
+    generated_noise = 0;
+  } else {
+    timestamp_ = sync_buffer_->end_timestamp();
+    generated_noise += SamplesSinceLastBlock();
+    if (new_codec_) first_packet_ = true;  // its packets are gone
+    new_codec_ = false;
+  }
+  playout_timestamp_ = playout_position_ = timestamp_ + generated_noise;
+
+  sync_buffer_->Flush();
+  sync_buffer_->AdvanceEndTimestamp(timestamp_);
+  RestoreLookAhead();
+  expand_->Reset();
+  std::fill(mute_factor_array_.begin(), mute_factor_array_.end(), 0);  // sound rises evenly
 }
 
 int JitterBufferImpl::GetAudioInternal(int max_samples, int16_t* output, int* samples_per_channel,

@@ -210,6 +210,11 @@ void DelayManager::BufferLimits(int* lower_limit, int* higher_limit) const {
   *higher_limit = target_level_ + window_20ms;
 }
 
+int DelayManager::UsualDelayMs() const {
+  const int target_ms = static_cast<int>(int64_t{target_level_} * packet_len_ms_ >> 8);
+  return std::max(target_ms, minimum_delay_ms_) + packet_len_ms_;
+}
+
 void DelayManager::LastDecoderType(int decoder_type) {
   if (decoder_type == kDecoderAVT ||
       (decoder_type >= kDecoderCNGnb && decoder_type <= kDecoderCNGswb48kHz)) {

@@ -35,6 +35,8 @@ class DelayManager {
   // Below the lower limit audio is stretched, above the higher one compressed.
   void BufferLimits(int* lower_limit, int* higher_limit) const;
   int TargetLevel() const { return target_level_; }
+  // From a packet's arrival until it has been played.
+  int UsualDelayMs() const;
   void LastDecoderType(int decoder_type);
 
   void SetRequiredDelay(int delay_ms) { required_delay_ms_ = delay_ms; }

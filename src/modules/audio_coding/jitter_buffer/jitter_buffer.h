@@ -82,7 +82,7 @@ class JitterBuffer {
   virtual int InsertSyncPacket(const RTPHeader& rtp_header, uint32_t receive_timestamp) = 0;
 
   // The next 10 ms, interleaved; max_samples is the room over all channels. output_type may be
-  // null. 0 or -1.
+  // null. 0 or -1. After a pause of more than 200 ms nobody hears what was said meanwhile.
   virtual int GetAudio(int max_samples, int16_t* output, int* samples_per_channel,
                        int* num_channels, JitterBufferOutputType* output_type) = 0;
 

@@ -38,6 +38,7 @@ std::unique_ptr<JitterBuffer> JitterBuffer::Create(const Config& config, const C
 
 JitterBufferImpl::JitterBufferImpl(const Config& config, const Clock* clock)
     : crit_sect_(CriticalSectionWrapper::Create()),
+      clock_(*clock),
       background_noise_mode_(config.background_noise_mode),
       recap_max_packets_(config.recap_max_packets),
       recap_seconds_(config.recap_seconds),
@@ -45,7 +46,8 @@ JitterBufferImpl::JitterBufferImpl(const Config& config, const Clock* clock)
       dtmf_buffer_(config.sample_rate_hz),
       packet_buffer_(config.max_packets_in_buffer),
       lbr_stream_(kLbrPackets),
-      timestamp_scaler_(decoder_database_) {
+      timestamp_scaler_(decoder_database_),
+      last_block_ms_(clock->NowMs()) {
   int fs_hz = config.sample_rate_hz;
   if (!RateSupported(fs_hz)) {
     ENGINE_LOG(kLogError) << "Sample rate " << fs_hz << " Hz not supported. "

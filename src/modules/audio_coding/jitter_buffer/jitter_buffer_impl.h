@@ -34,6 +34,7 @@
 #include "modules/audio_coding/jitter_buffer/statistics_calculator.h"
 #include "modules/audio_coding/jitter_buffer/sync_buffer.h"
 #include "modules/audio_coding/jitter_buffer/timestamp_scaler.h"
+#include "system_wrappers/clock.h"
 #include "system_wrappers/critical_section_wrapper.h"
 #include "system_wrappers/tracer.h"
 
@@ -143,6 +144,12 @@ class JitterBufferImpl : public JitterBuffer {
   // audio_production.cpp
   int GetAudioInternal(int max_samples, int16_t* output, int* samples_per_channel,
                        int* num_channels);
+  bool PlayoutStands() const;
+  int SamplesSinceLastBlock() const {
+    return static_cast<int>((clock_.NowMs() - last_block_ms_) * fs_hz_ / 1000);
+  }
+  void DiscardMissedPackets();
+  void ResumePlayout();
   void UpdatePlayoutTimestamp();
   int GetDecision(Step* step);
   void InsertDueLbrPacket(uint32_t due_timestamp);
@@ -180,6 +187,7 @@ class JitterBufferImpl : public JitterBuffer {
   void CountExpandedSamples(int samples);
 
   const std::unique_ptr<CriticalSectionWrapper> crit_sect_;
+  const Clock& clock_;
   const int background_noise_mode_;
   const int recap_max_packets_;
   const int recap_seconds_;
@@ -227,6 +235,7 @@ class JitterBufferImpl : public JitterBuffer {
 
   static constexpr Tracer trace_{kModuleAudioCoding};
 
+  int64_t last_block_ms_;  // when sound was asked for, at first the time of creation
   Modes last_mode_ = kModeNormal;
   int last_operation_ = 0;          // as decided, before any change
   uint32_t playout_timestamp_ = 0;  // internal, of the audio that is played now
@@ -255,8 +264,10 @@ class JitterBufferImpl : public JitterBuffer {
   int64_t unwrapped_timestamp_ = int64_t{1} << 32;  // internal, of the last packet; above 0
   int numbered_frame_length_ = 160;                 // samples, as are all lengths here
   int64_t frame_index_offset_ = 0;
-  int longer_packets_ = 0;           // in a row, than the delay is counted in
-  int packets_elsewhere_ = 0;        // in a row, while none was played
+  int longer_packets_ = 0;     // in a row, than the delay is counted in
+  int packets_elsewhere_ = 0;  // in a row, while none was played
+  int64_t ms_elsewhere_ = 0;   // from the first to the last of them
+  int64_t last_arrival_ms_ = 0;
   int repeated_sequence_count_ = 0;  // negative for one packet after a row of repetitions
   int repeat_threshold_ = 32;
   int packet_span_samples_ = 0;

@@ -17,6 +17,7 @@ struct Packet {
   int payload_length = 0;  // bytes
   bool primary = true;     // false for a redundant copy
   int waiting_time = 0;    // 10 ms ticks in the buffer
+  int64_t arrival_ms = 0;
   bool sync_packet = false;
 
   // False, with the packet unchanged, when there is no memory.

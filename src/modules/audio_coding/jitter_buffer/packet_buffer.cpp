@@ -122,6 +122,10 @@ int PacketBuffer::DiscardOldPackets(uint32_t timestamp_limit) {
   return kOK;
 }
 
+void PacketBuffer::DiscardArrivedBefore(int64_t limit_ms) {
+  buffer_.remove_if([limit_ms](const auto& packet) { return packet->arrival_ms < limit_ms; });
+}
+
 int PacketBuffer::NumSamplesInBuffer(DecoderDatabase* decoder_database,
                                      int last_decoded_length) const {
   int num_samples = 0;

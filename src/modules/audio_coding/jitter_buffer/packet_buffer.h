@@ -52,6 +52,7 @@ class PacketBuffer {
 
   int DiscardNextPacket();
   int DiscardOldPackets(uint32_t timestamp_limit);
+  void DiscardArrivedBefore(int64_t limit_ms);
 
   int NumPacketsInBuffer() const { return static_cast<int>(buffer_.size()); }
   int NumSamplesInBuffer(DecoderDatabase* decoder_database, int last_decoded_length) const;

@@ -1,6 +1,9 @@
 // The way of a received payload into the packet buffer. The order of the steps matters: statistics,
 // duplicates and new streams depend on it.
 
+#include <algorithm>
+#include <utility>
+
 #include "common/wrapping.h"
 #include "modules/audio_coding/jitter_buffer/jitter_buffer_impl.h"
 #include "modules/audio_coding/jitter_buffer/payload_splitter.h"
@@ -139,6 +142,8 @@ int JitterBufferImpl::InsertPacketInternal(const RTPHeader& rtp_header, const ui
     }
   }
 
+  if (PlayoutStands()) DiscardMissedPackets();
+  for (auto& stored : packet_list) stored->arrival_ms = clock_.NowMs();
   const int packets_before = packet_buffer_.NumPacketsInBuffer();
   const int result = packet_buffer_.InsertPacketList(
       &packet_list, decoder_database_, &current_rtp_payload_type_, &current_cng_rtp_payload_type_);
@@ -205,21 +210,29 @@ bool JitterBufferImpl::IsStereo(uint8_t payload_type) {
 // gap.
 bool JitterBufferImpl::IsFarAhead(uint32_t rtp_timestamp) const {
   const uint32_t due = timestamp_scaler_.ToExternal(sync_buffer_->end_timestamp() +
-                                                    decision_logic_->state.generated_noise_samples);
+                                                    decision_logic_->state.generated_noise_samples +
+                                                    SamplesSinceLastBlock());
   const int32_t limit = 2 * fs_hz_;
   return static_cast<int32_t>(rtp_timestamp - newest_rtp_timestamp_) > limit &&
          static_cast<int32_t>(rtp_timestamp - due) > limit;
 }
 
 // A sender that began anew under its old name counts from elsewhere, and nothing that it sends
-// would be heard in time.
+// would be heard in time. Strays come alone or all at once, so it takes some packets and some time.
 bool JitterBufferImpl::HasStartedAgain(uint32_t rtp_timestamp, bool far_ahead) {
   constexpr int32_t kWellBehind = 1600;
-  constexpr int kPackets = 21;
+  constexpr int kPackets = 5;
+  constexpr int64_t kMs = 400, kLongestPacketMs = 300;
+  const int64_t now_ms = clock_.NowMs();
+  const int64_t step_ms = now_ms - std::exchange(last_arrival_ms_, now_ms);
   const int32_t behind = static_cast<int32_t>(newest_rtp_timestamp_ - rtp_timestamp);
   if (behind < 0 && !far_ahead) newest_rtp_timestamp_ = rtp_timestamp;
-  packets_elsewhere_ = far_ahead || behind > kWellBehind ? packets_elsewhere_ + 1 : 0;
-  return packets_elsewhere_ >= kPackets;
+  if (!far_ahead && behind <= kWellBehind) {
+    packets_elsewhere_ = 0;
+    return false;
+  }
+  ms_elsewhere_ = packets_elsewhere_ == 0 ? 0 : ms_elsewhere_ + std::min(step_ms, kLongestPacketMs);
+  return ++packets_elsewhere_ >= kPackets && ms_elsewhere_ >= kMs;
 }
 
 // False for a duplicate, which ends here.
@@ -374,7 +387,7 @@ void JitterBufferImpl::UpdateDelayStatistics(uint32_t timestamp, uint16_t frame_
 
   if (last_packet == 0 && !(dtx_hold && (repetition_ended || repeating))) {
     if (new_packets > 0) FollowPacketLength(new_packets * decoder_frame_length_);
-    if (!new_codec_) {
+    if (!new_codec_ && !PlayoutStands()) {  // the time between packets is counted in blocks
       const bool late = IsLate(timestamp, timestamp_);
       if (late) decision_logic_->state.lateness += StreamState::kLatePacket;
       delay_manager_.Update(frame_index, timestamp, fs_hz_, late);

@@ -191,18 +191,22 @@ TEST(JitterBufferTest, ASenderThatStartsAgainIsHeardSoon) {
   struct Case {
     int sent_before, leap;  // frames
   };
-  for (const auto [sent_before, leap] :
-       {Case{30, -30}, {100, -100}, {500, -500}, {500, 300}, {500, 180000}}) {
-    Talker talker(std::vector<int16_t>(16000, 1000));
-    int last_unheard = 0;
-    for (int frame = 0; frame < sent_before + 500; ++frame) {
-      talker.Send(frame < sent_before ? frame : frame + leap);
-      for (int block = 0; block < 2; ++block) {
-        talker.Play();
-        if (talker.output_type != kOutputNormal) last_unheard = frame;
+  for (const int packet_frames : {1, 3}) {
+    for (const auto [sent_before, leap] :
+         {Case{30, -30}, {102, -102}, {504, -504}, {504, 300}, {504, 180000}}) {
+      Talker talker(std::vector<int16_t>(16000, 1000));
+      int last_unheard = 0;
+      for (int frame = 0; frame < sent_before + 500; ++frame) {
+        if (frame % packet_frames == 0) {
+          talker.Send(frame < sent_before ? frame : frame + leap, packet_frames);
+        }
+        for (int block = 0; block < 2; ++block) {
+          talker.Play();
+          if (talker.output_type != kOutputNormal) last_unheard = frame;
+        }
       }
+      EXPECT_LE(last_unheard, sent_before + 25) << packet_frames << " " << leap;
     }
-    EXPECT_LE(last_unheard, sent_before + 25) << leap;
   }
 }
 
@@ -252,7 +256,7 @@ TEST(JitterBufferTest, StrayPacketsAreNeitherHeardNorCountedAsDelay) {
   const std::vector<int16_t> undisturbed = run(0, 1000, 0);
   for (const int seconds : {3, 6, 3600, 60000}) {
     EXPECT_TRUE(run(50 * seconds, 1000, 1) == undisturbed) << seconds;
-    EXPECT_TRUE(run(50 * seconds, 30, 10) == undisturbed) << seconds;
+    EXPECT_TRUE(run(50 * seconds, 30, 30) == undisturbed) << seconds;
   }
 }
 
@@ -283,6 +287,32 @@ TEST(JitterBufferTest, SoundRisesEvenlyAfterAStall) {
     clicks += falls;
   }
   EXPECT_EQ(clicks, 0);
+}
+
+// Nobody asks for sound meanwhile, and the packets keep coming in bunches of four.
+TEST(JitterBufferTest, AfterAPauseTheDelayIsAsBefore) {
+  for (const int pause : {30, 100, 6000}) {  // blocks of 10 ms
+    Talker talker(RecordedSpeech("en", 10));
+    int before = 0, after = 0, concealed = 0;
+    for (int time = 0; time < 1100 + pause; ++time) {
+      for (int frame = time / 2 - 3; time % 8 == 7 && frame <= time / 2; ++frame) {
+        talker.Send(frame);
+      }
+      if (time >= 1000 && time < 1000 + pause) {
+        talker.clock.AdvanceMs(10);
+        continue;
+      }
+      talker.Play();
+      uint32_t played = 0;
+      talker.buffer->GetPlayoutTimestamp(&played);
+      const int delay_ms = 10 * time - static_cast<int>(played - talker.first_timestamp) / 16;
+      if (time >= 900 && time < 1000) before += delay_ms;
+      if (time >= 1000) after += delay_ms;
+      concealed += time >= 1000 && talker.output_type == kOutputPLC;
+    }
+    EXPECT_NEAR(after / 100, before / 100, 30) << pause;
+    EXPECT_LE(concealed, 3) << pause;
+  }
 }
 
 // Whoever listens to a stream wants no gaps and does not mind the delay.

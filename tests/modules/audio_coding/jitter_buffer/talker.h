@@ -10,6 +10,7 @@
 
 #include "modules/audio_coding/codecs/pcm16b/pcm16b.h"
 #include "modules/audio_coding/jitter_buffer/jitter_buffer.h"
+#include "system_wrappers/clock.h"
 
 namespace OrvanRTC {
 
@@ -20,7 +21,7 @@ class Talker {
   static constexpr uint8_t kPayloadType = 107;
 
   explicit Talker(std::vector<int16_t> speech, const JitterBuffer::Config& config = {})
-      : buffer(JitterBuffer::Create(config)), speech_(std::move(speech)) {
+      : buffer(JitterBuffer::Create(config, &clock)), speech_(std::move(speech)) {
     buffer->RegisterPayloadType(kDecoderPCM16Bwb, kPayloadType);
     buffer->SetMaximumDelay(0);
   }
@@ -29,19 +30,24 @@ class Talker {
   const std::vector<int16_t>& speech() const { return speech_; }
   const std::vector<int16_t>& heard() const { return heard_; }
 
-  // Sends one 20 ms frame, again from the start when the speech is over.
-  int Send(int frame) {
+  // Sends a packet of some 20 ms frames, again from the start when the speech is over.
+  int Send(int frame, int frames = 1) {
     RTPHeader header;
     header.payloadType = kPayloadType;
-    header.sequenceNumber = static_cast<uint16_t>(first_number + frame);
+    header.sequenceNumber = static_cast<uint16_t>(first_number + frame / frames);
     header.timestamp = first_timestamp + static_cast<uint32_t>(frame) * kFrame;
-    uint8_t payload[2 * kFrame];
-    Pcm16b_Encode(speech_.data() + frame % NumFrames() * kFrame, kFrame, payload);
-    return buffer->InsertPacket(header, payload, sizeof(payload), header.timestamp);
+    std::vector<uint8_t> payload(2 * kFrame * frames);
+    for (int i = 0; i < frames; ++i) {
+      Pcm16b_Encode(speech_.data() + (frame + i) % NumFrames() * kFrame, kFrame,
+                    payload.data() + 2 * kFrame * i);
+    }
+    return buffer->InsertPacket(header, payload.data(), static_cast<int>(payload.size()),
+                                header.timestamp);
   }
 
   // Plays 10 ms; returns what GetAudio returned.
   int Play() {
+    clock.AdvanceMs(10);
     int16_t block[3840];
     int samples = 0;
     int channels = 0;
@@ -50,6 +56,7 @@ class Talker {
     return result;
   }
 
+  SettableClock clock;
   std::unique_ptr<JitterBuffer> buffer;
   uint16_t first_number = 65000;
   uint32_t first_timestamp = 0xFFFF0000;  // both wrap soon
