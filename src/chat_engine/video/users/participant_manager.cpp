@@ -1,6 +1,7 @@
 #include "chat_engine/video/users/participant_manager.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "chat_engine/video/users/stop_together.h"
 #include "common_video/video_stats.h"
@@ -11,15 +12,24 @@ namespace {
 
 constexpr Tracer kTrace{kModuleVideoRender, 0};
 constexpr Tracer kRendererTrace{kModuleVideoCapture, 0};
+constexpr int64_t kMostAbsentPixels = 24 * 640 * 360;  // 8 MB
 
-// Under the manager's lock: leaves the participant as if the user had never sent anything.
+// Both under the manager's lock. Who has neither window nor decoder will not be seen again.
+void ForgetUnseenPicture(Participant* participant) {
+  if (!participant->bound_view && !participant->decoding.coding_module) {
+    participant->last_frame.reset();
+  }
+}
+
+// Leaves the participant as if the user had never sent anything.
 UserDecoding TakeDecoding(Participant* participant) {
   participant->last_activity_ms = 0;
   participant->last_packet_ms = 0;
   participant->codec_class = 0;
   participant->first_frame_decoded = false;
-  if (!participant->bound_view) participant->last_frame.reset();
-  return std::exchange(participant->decoding, {});
+  UserDecoding decoding = std::exchange(participant->decoding, {});
+  ForgetUnseenPicture(participant);
+  return decoding;
 }
 
 using Decodings = std::vector<std::pair<uint32_t, UserDecoding>>;
@@ -237,6 +247,8 @@ std::optional<uint32_t> ParticipantManager::SwapViews(uint32_t uid1, uint32_t ui
   if (!first) return uid1;
   if (!second) return uid2;
   std::swap(first->bound_view, second->bound_view);
+  ForgetUnseenPicture(first);
+  ForgetUnseenPicture(second);
   return std::nullopt;
 }
 
@@ -247,10 +259,28 @@ std::vector<uint32_t> ParticipantManager::ReleaseResources(std::span<const uint3
     for (const uint32_t uid : uids) {
       if (Participant* const participant = Find(uid)) {
         leaving.emplace_back(uid, TakeDecoding(participant));
+        participant->departure = ++departures_;
       }
     }
+    ForgetOldPictures();
   }
   return End(&leaving);
+}
+
+void ParticipantManager::ForgetOldPictures() {
+  std::vector<Participant*> absent;
+  for (const auto& [uid, participant] : participants_) {
+    if (participant->last_frame && !participant->decoding.coding_module) {
+      absent.push_back(participant.get());
+    }
+  }
+  std::ranges::sort(absent, std::greater(), &Participant::departure);
+  int64_t pixels = 0;
+  for (Participant* const participant : absent) {
+    const bool is_kept = pixels < kMostAbsentPixels;
+    pixels += int64_t{participant->last_frame->Width()} * participant->last_frame->Height();
+    if (!is_kept) participant->last_frame.reset();
+  }
 }
 
 void ParticipantManager::PendingView(void* window, uint32_t uid) {
@@ -310,7 +340,7 @@ void ParticipantManager::ClearView(Participant* participant) {
   VideoStatsRemoveUser(participant->uid);
   participant->bound_view = nullptr;
   participant->render_mode = 0;
-  if (!participant->decoding.coding_module) participant->last_frame.reset();
+  ForgetUnseenPicture(participant);
 }
 
 void ParticipantManager::ClearUserViews() {

@@ -38,6 +38,7 @@ struct Participant {
   int32_t rendered_frames = 0;                       // since the host asked
   int32_t rendered_frames_in_text = 0;               // since the last status text of all users
   std::shared_ptr<const I420VideoFrame> last_frame;  // kept while the render stream is stopped
+  int64_t departure = 0;                             // when he left last: a count
   int32_t render_mode = 3;
   bool voice_waits = false;  // for the pictures
   int64_t last_render_attempt_ms = 0;
@@ -138,6 +139,8 @@ class ParticipantManager {
   // Under the lock.
   Participant* Find(uint32_t uid) const;
   Participant* Add(uint32_t uid);
+  // Whoever comes back to his window does so soon: others' pictures are not worth their memory.
+  void ForgetOldPictures();
   static void ClearView(Participant* participant);
   // Without it.
   template <typename Condition>
@@ -149,6 +152,7 @@ class ParticipantManager {
   mutable std::mutex lock_;
   Table participants_;
   int32_t layout_type_ = 0;
+  int64_t departures_ = 0;
 
   std::mutex pending_lock_;  // taken alone
   std::deque<PendingEntry> pending_;

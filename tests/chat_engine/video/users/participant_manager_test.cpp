@@ -166,5 +166,42 @@ TEST_F(ParticipantManagerTest, ALeavingUserKeepsWindowAndPicture) {
   EXPECT_EQ(kept_width(5), 0);
 }
 
+// A long day: each one is seen in a window of his own, or takes over that of the one before him,
+// and leaves.
+TEST_F(ParticipantManagerTest, ManyWhoLeftKeepFewPictures) {
+  constexpr uint32_t kFirst = 100, kUsers = 150, kMostKept = 24;
+  I420VideoFrame picture;
+  ASSERT_EQ(picture.AllocateEmpty(640, 360, 640, 320, 320), 0);
+  const auto has_picture = [&](uint32_t uid) {
+    I420VideoFrame copy;
+    users_.CopyLastFrame(uid, &copy);
+    return !copy.IsZeroSize();
+  };
+  const struct {
+    const char* name;
+    bool takes_over;
+    uint32_t most_kept;
+  } cases[] = {{"windows of their own", false, kMostKept}, {"one window", true, 1}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.name);
+    users_.ClearUserViews();
+    for (uint32_t uid = kFirst; uid < kFirst + kUsers; ++uid) {
+      users_.AddParticipant(uid)->decoding.coding_module =
+          VideoCodingModule::Create(static_cast<int32_t>(uid));
+      if (test.takes_over && uid > kFirst) {
+        users_.SwapViews(uid - 1, uid);
+      } else {
+        Bind(uid, static_cast<intptr_t>(uid));
+      }
+      users_.SaveLastFrame(uid, picture);
+      users_.ReleaseResources({&uid, 1});
+    }
+    uint32_t kept = 0;
+    for (uint32_t uid = kFirst; uid < kFirst + kUsers; ++uid) kept += has_picture(uid);
+    EXPECT_LE(kept, test.most_kept);
+    EXPECT_TRUE(has_picture(kFirst + kUsers - 1)) << "who may come back at once";
+  }
+}
+
 }  // namespace
 }  // namespace OrvanRTC
