@@ -32,7 +32,7 @@ class HostAudioTransport {
 // What one remote user's audio went through in the last two seconds.
 struct AudioReceiveStats {
   int16_t reserved;
-  int16_t lost_frames;
+  int16_t lost_frames;  // of 100; all of them while the user is muted
   int32_t largest_delay_ms;
   int32_t longest_loss_burst;
   int32_t first_sequence_number;

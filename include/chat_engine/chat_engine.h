@@ -22,7 +22,7 @@ struct ChatEngineStats {
   int32_t echo_return_loss_enhancement_db;
   int32_t poor_echo_delays;
   int32_t echo_delay_quality;
-  int32_t capture_level;  // 0 to 127 (full scale)
+  int32_t capture_level;  // 0 to 127 (full scale), anew every 6 s
   int32_t howling_state;
   int32_t half_capture_callbacks;
   int32_t half_playout_callbacks;
@@ -32,7 +32,7 @@ struct ChatEngineStats {
   int32_t recorded_blocks;
   int32_t playout_requests;
   int32_t sent_frames;
-  int32_t sent_packets;
+  int32_t sent_packets;  // counts on while muted
   int32_t received_packets;
   int32_t capture_time_ms;  // spent in the capture callback
   int32_t playout_time_ms;  // spent in the playout callback

@@ -103,10 +103,10 @@ class HostVideoTransport {
   virtual void OnRemoteVideoIdle(uint32_t /*uid*/, int32_t /*idle_ms*/) {}
   virtual void OnStatistics(const VideoSendStats* /*sent*/, const VideoReceiverStats* /*received*/,
                             int32_t /*count*/) {}
-  // The engine would rather have another stream of this user: 0 main, 1 low bit rate. The host
-  // carries the wish to that user's host, which calls setRemoteLowStreamRequest there, and from
-  // then on gets that stream alone to this engine. At first that is 0; both together spoil the
-  // picture.
+  // The engine would rather have another stream of this user: 0 main, which it gets at first, 1 low
+  // bit rate. The host carries the wish to that user's host, which calls setRemoteLowStreamRequest
+  // there and sends this engine no more packets of the other stream: both together spoil the
+  // picture. Packets with flag 1 go to everybody.
   virtual void OnStreamSwitched(uint32_t /*uid*/, int32_t /*stream*/) {}
   // 0 when the receivers can take at most 80 kbit/s for half a second, 1 when more again.
   virtual void OnLoadState(int32_t /*state*/) {}
@@ -255,6 +255,8 @@ class VideoEngine {
   // Always -1. Packets that the host receives go to receiveNetPacket.
   virtual int32_t incomingSendSidePacket(const uint8_t* payload, uint32_t length,
                                          const void* header) = 0;
+  // One more OnStatistics, with report_interval_ms 0. The next one of checkRemoteUsers tells the
+  // time since the last of its own.
   virtual void reportStatistics() = 0;
   virtual void setQoSLogPeriod(int32_t seconds) = 0;
   virtual void startVideoFile(const char* path) = 0;
