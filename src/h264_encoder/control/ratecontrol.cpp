@@ -355,6 +355,29 @@ int UpdateVbv(h264_t* h, int bits) {
   return 0;
 }
 
+// In a broadcast all pictures are predicted from the last key picture alone. Where nothing moves,
+// that one decides how well they are seen: it is fine, even if it takes long, and what it has left
+// out isn't coded again with each of the others.
+void SpendOnStillPictures(h264_t* h) {
+  constexpr float kCoarsestStill = 33;
+  constexpr double kLongestSeconds = 2;
+  constexpr int64_t kStillPart = 20;  // Less than this part of what a picture shows is new.
+  h264_ratecontrol_t* const rc = h->rc;
+  if (h->sh.i_type == SLICE_TYPE_I) {
+    const bool stood = rc->last_non_b_pict_type == SLICE_TYPE_P && !rc->moves;
+    rc->moves = false;
+    if (!stood) return;
+    const double bits = PredictBits(rc->pred[SLICE_TYPE_I], 1, rc->last_satd);
+    const auto qscale = static_cast<float>(bits / (kLongestSeconds * rc->bitrate));
+    const float qp = qscale2qp(std::max(qscale, qp2qscale(kCoarsestStill)));
+    rc->qp_coarsest = std::clamp(qp, rc->qp_finest, rc->qp_coarsest);
+  } else if (kStillPart * rc->last_satd > h->fenc->i_cost_est_aq[0][0]) {
+    rc->moves = true;
+  } else {
+    rc->qp_finest = std::clamp(rc->key_qp, rc->qp_finest, rc->qp_coarsest);
+  }
+}
+
 }  // namespace
 
 float h264_relative_duration(const h264_t* h, float seconds) {
@@ -496,6 +519,8 @@ void h264_ratecontrol_start(h264_t* h, int i_force_qp, int overhead) {
   rc->frame_size_maximum = LargestFrame(h);
   if (type != SLICE_TYPE_B) rc->bframes = h->fenc->i_bframes;
 
+  rc->qp_finest = static_cast<float>(h->param.rc.i_qp_min);
+  rc->qp_coarsest = static_cast<float>(h->param.rc.i_qp_max);
   float qp = 0;
   if (h->param.rc.i_rc_method == H264_RC_CQP) {
     qp = ConstantQp(h);
@@ -516,9 +541,13 @@ void h264_ratecontrol_start(h264_t* h, int i_force_qp, int overhead) {
     PlanFrameSize(h, qscale);
     qp = qscale2qp(static_cast<float>(qscale));
   }
-  if (i_force_qp != 0) qp = static_cast<float>(i_force_qp - 1);
-  qp = std::clamp(qp, static_cast<float>(h->param.rc.i_qp_min),
-                  static_cast<float>(h->param.rc.i_qp_max));
+  if (i_force_qp != 0) {
+    qp = static_cast<float>(i_force_qp - 1);
+  } else if (h->param.i_usage == kH264UsageBroadcast && h->param.rc.i_rc_method == H264_RC_ABR &&
+             !h264_pass2_plans(h)) {
+    SpendOnStillPictures(h);
+  }
+  qp = std::clamp(qp, rc->qp_finest, rc->qp_coarsest);
 
   rc->qpa_rc = rc->qpa_rc_prev = 0;
   rc->qpa_aq = rc->qpa_aq_prev = 0;
@@ -538,6 +567,7 @@ int h264_ratecontrol_end(h264_t* h, int bits) {
   h264_ratecontrol_t* rc = h->rc;
   rc->qpa_rc /= static_cast<float>(rc->nmb);
   h->fdec->f_qp_avg_rc = rc->qpa_rc;
+  if (h->sh.i_type == SLICE_TYPE_I) rc->key_qp = rc->qpa_rc;
   h->fdec->f_qp_avg_aq = static_cast<float>(rc->qpa_aq) / static_cast<float>(rc->nmb);
 
   const float qscale = qp2qscale(rc->qpa_rc);

@@ -33,6 +33,12 @@ struct h264_ratecontrol_t {
   float rate_factor_max_increment;  // How much coarser the buffer may make pictures; 0: any
   float initial_qp;
 
+  // What the picture may go to, the coarsest also after adaptive quantisation.
+  float qp_finest, qp_coarsest;
+  // In a broadcast: the last key picture's, and whether anything has moved since.
+  float key_qp;
+  bool moves;
+
   float qp_start;  // of the picture
   float qpm;       // of the current row, before adaptive quantisation
   float qp_novbv;  // of the picture, before the buffer had its say

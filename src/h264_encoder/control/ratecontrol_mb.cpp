@@ -59,12 +59,11 @@ bool SteerRows(h264_t* h, int y) {
   h264_ratecontrol_t* rc = h->rc;
   const h264_param_rc_t& param = h->param.rc;
   const float previous = h->fdec->f_row_qp[y];
-  auto absolute_max = static_cast<float>(param.i_qp_max);
+  auto absolute_max = rc->qp_coarsest;
   if (rc->rate_factor_max_increment > 0)
     absolute_max = std::min(absolute_max, rc->qp_novbv + rc->rate_factor_max_increment);
   float qp_max = std::min(previous + static_cast<float>(param.i_qp_step), absolute_max);
-  float qp_min =
-      std::max(previous - static_cast<float>(param.i_qp_step), static_cast<float>(param.i_qp_min));
+  float qp_min = std::max(previous - static_cast<float>(param.i_qp_step), rc->qp_finest);
   const double error = std::clamp(1.0 / h->mb.i_mb_height, 0.05, 0.25);
   const double max_size =
       std::min(rc->buffer_fill - rc->buffer_rate * error, rc->frame_size_maximum * (1 - error));
@@ -130,7 +129,7 @@ int h264_ratecontrol_mb_qp(h264_t* h) {
   if (h->param.ext.settings.i_rc_alt_model == 1 && h->sh.i_type == SLICE_TYPE_I) {
     return rounded < 20 ? 20 : std::min(rounded, param.i_qp_max);
   }
-  return std::clamp(rounded, param.i_qp_min, param.i_qp_max);
+  return std::clamp(rounded, param.i_qp_min, static_cast<int>(h->rc->qp_coarsest + 0.5f));
 }
 
 int h264_ratecontrol_mb(h264_t* h, int bits) {

@@ -28,10 +28,22 @@ class HostRate {
     owed_bits_ = std::max(owed_bits_ - kTolerance * kbps * gap_ms, -kMostSavedMs * kbps);
     return owed_bits_ <= kMostOwedMs * kbps;
   }
-  void OnSent(size_t bytes) {
+  void OnSent(size_t bytes, bool key_picture) {
     constexpr double kLongestGapMs = 10000;  // whatever a single picture took
-    owed_bits_ = std::min(owed_bits_ + 8 * static_cast<double>(bytes), kLongestGapMs * kbps_);
+    constexpr double kManyShares = 2.5;      // of the rate, each as long as a picture lasts
+    const double bits = 8 * static_cast<double>(bytes);
+    owed_bits_ = std::min(owed_bits_ + bits, kLongestGapMs * kbps_);
+    if (key_picture) {
+      key_bits_ = bits;
+      costly_bits_ = 0;
+    } else if (bits > kManyShares * interval_ms_ * kbps_) {
+      costly_bits_ += bits;
+    }
   }
+
+  // Pictures are predicted from the last key picture alone. Where that shows another page or scene,
+  // each costs as much as a key picture, which would serve all that follow.
+  bool KeyPicturePays() const { return 2 * costly_bits_ > key_bits_; }
 
   // How long each picture lasts, by when they come: a camera gives fewer in the dark.
   double IntervalMs() const { return interval_ms_; }
@@ -55,7 +67,9 @@ class HostRate {
   int short_ones_ = 0;  // in a row
   std::optional<int64_t> last_ms_;
   double kbps_ = 0;
-  double owed_bits_ = 0;  // below 0: saved
+  double owed_bits_ = 0;    // below 0: saved
+  double key_bits_ = 0;     // of the last key picture
+  double costly_bits_ = 0;  // of the costly pictures since
 };
 
 }  // namespace OrvanRTC

@@ -188,8 +188,10 @@ void vp8_adjust_key_frame_context(vp8_comp* cpi) {
     const int overspend = rc.projected_frame_size - rc.per_frame_bandwidth;
     const int share =
         cpi->config.number_of_layers > 1 ? overspend : static_cast<int>(int64_t{overspend} * 7 / 8);
-    rc.key_overspend += share;
-    rc.golden_overspend += overspend - share;
+    // As for other frames, half a second's rate is paid back at most.
+    const auto most = static_cast<int32_t>(std::min<int64_t>(rc.target_bandwidth / 2, INT32_MAX));
+    rc.key_overspend = std::min(rc.key_overspend + share, most);
+    rc.golden_overspend = std::min(rc.golden_overspend + overspend - share, most);
   }
   rc.key_bitrate_adjustment = rc.key_overspend / interval;
   ++cpi->key_frame_count;

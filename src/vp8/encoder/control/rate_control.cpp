@@ -202,6 +202,24 @@ int ShapeGoldenInterval(const vp8_comp* cpi, int target, int min_target) {
                                                    : target - share;
 }
 
+// In the standard mode all frames are predicted from the last key frame alone. Where nothing moves,
+// that one decides how well they are seen: it is fine, even if it takes long.
+int CoarsestQ(const vp8_comp* cpi) {
+  constexpr int kCoarsestStill = 75;
+  constexpr int kStillPercent = 90;
+  constexpr int kLongestSeconds = 2;
+  const vp8_common& cm = cpi->common;
+  if (cm.frame_id_mode || cm.frame_type != VP8_KEY_FRAME || cpi->zero_mv_percent < kStillPercent) {
+    return kMaxQ;
+  }
+  int q = std::max(kCoarsestStill, cpi->rc.best_quality);
+  while (q < kMaxQ && vp8_estimate_bits_at_q(VP8_KEY_FRAME, q, cm.mb_count, cpi->rc.key_factor) >
+                          kLongestSeconds * cpi->rc.target_bandwidth) {
+    ++q;
+  }
+  return q;
+}
+
 }  // namespace
 
 int vp8_estimate_bits_at_q(vp8_frame_type kind, int q, int macroblocks, double factor) {
@@ -382,6 +400,8 @@ int vp8_regulate_q(vp8_comp* cpi, int target_bits) {
     }
     excess = bits - target;
   }
+
+  if (const int coarsest = CoarsestQ(cpi); q > coarsest) return coarsest;
 
   if (q >= kMaxQ && cm.frame_type != VP8_KEY_FRAME) {
     const bool is_good_frame =

@@ -100,7 +100,8 @@ void vp8_set_quantizer(vp8_comp* cpi, int q) {
   } else if (before != 0) {
     int finest = before - kLargestChange;
     if (cpi->careful_frames > 0) finest = std::max(finest, cpi->sent_qindex - kCarefulChange);
-    q = std::max(q, finest);
+    // In the standard mode a key frame alone decides how fine the frames after it can be.
+    if (cm.frame_id_mode || cm.frame_type != VP8_KEY_FRAME) q = std::max(q, finest);
     if (!IsKeyFrameOfNarrowWay(*cpi)) q = std::min(q, before + kLargestChange);
   }
   cm.base_qindex = q;

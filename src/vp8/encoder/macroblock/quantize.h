@@ -9,7 +9,7 @@ namespace OrvanRTC {
 // For all quantiser indices, with the frame's deltas.
 void vp8_init_quantizer_tables(vp8_comp* cpi);
 // The frame's quantiser index, at most ten steps from that of the frame before. Only a call's key
-// frames on narrow ways become coarser at once.
+// frames on narrow ways become coarser at once, and those of the standard mode finer.
 void vp8_set_quantizer(vp8_comp* cpi, int q);
 
 void vp8_frame_init_quantizer(vp8_comp* cpi);

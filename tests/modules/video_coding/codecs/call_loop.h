@@ -106,20 +106,24 @@ class CallLoop : public EncodedImageCallback, public CodecObserver {
   }
 
   void Run(int pictures, uint16_t bandwidth_kbps, const char* clip = "pan") {
-    for (int i = 0; i < pictures; ++i, ++picture_) {
-      now_ms_ += interval_ms;
-      const DrawnPicture drawn = DrawnClip(clip, width, height).Draw(picture_);
-      const auto size = [&](int plane) { return static_cast<int>(drawn.plane[plane].size()); };
-      frame_.AssignPlanes(size(0), drawn.plane[0].data(), size(1), drawn.plane[1].data(), size(2),
-                          drawn.plane[2].data(), width, height, width, drawn.ChromaWidth(),
-                          drawn.ChromaWidth());
-      frame_.SetTimestamp(static_cast<uint32_t>(picture_));
-      encoder->Encode(frame_, nullptr, {});
+    for (int i = 0; i < pictures; ++i) {
+      Film(DrawnClip(clip, width, height).Draw(picture_));
       for (const auto& viewer : viewers) {
         if (i % 15 == 0) viewer->receiver.ReportNetwork(bandwidth_kbps, 0);
         viewer->Receive();
       }
     }
+  }
+
+  // Only codes it; reports come in Run.
+  void Film(const DrawnPicture& drawn) {
+    now_ms_ += interval_ms;
+    const auto size = [&](int plane) { return static_cast<int>(drawn.plane[plane].size()); };
+    frame_.AssignPlanes(size(0), drawn.plane[0].data(), size(1), drawn.plane[1].data(), size(2),
+                        drawn.plane[2].data(), width, height, width, drawn.ChromaWidth(),
+                        drawn.ChromaWidth());
+    frame_.SetTimestamp(static_cast<uint32_t>(picture_++));
+    encoder->Encode(frame_, nullptr, {});
   }
 
   int32_t Encoded(const EncodedImage& image, const CodecSpecificInfo* info,

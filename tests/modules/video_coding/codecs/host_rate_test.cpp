@@ -5,18 +5,19 @@
 #include "modules/video_coding/codecs/video_codecs.h"
 #include "modules/video_coding/video_coding_module.h"
 #include "tests/modules/video_coding/codecs/call_loop.h"
+#include "tests/modules/video_coding/codecs/filmed_pictures.h"
 
 namespace OrvanRTC {
 namespace {
 
 class HostRateTest : public testing::TestWithParam<VideoCodecType> {
  protected:
-  static VideoCodec Codec() {
+  static VideoCodec Codec(uint16_t width = 320, uint16_t height = 180) {
     CustomCodecModeFlag = false;
     VideoCodec codec;
     VideoCodingModule::GetCodecByType(GetParam(), &codec);
-    codec.width = 320;
-    codec.height = 180;
+    codec.width = width;
+    codec.height = height;
     return codec;
   }
 
@@ -62,6 +63,35 @@ TEST_P(HostRateTest, PicturesAreFluentAgain) {
     loop_.key_frames = loop_.other_frames = 0;
     loop_.Run(45, 0);
     EXPECT_GT(loop_.key_frames + loop_.other_frames, 40) << before;
+  }
+}
+
+// Somebody turns over pages and stays at the last one.
+TEST_P(HostRateTest, TextIsReadable) {
+  constexpr int kWidth = 640, kHeight = 360;
+  constexpr int kPicturesASecond = 15;
+  const struct {
+    int kbps;
+    int pages;  // one a picture
+    double least_psnr;
+    int least_pictures;  // in ten seconds
+  } cases[] = {{200, 1, 30, 60}, {100, 1, 26, 33}, {200, 30, 30, 60}, {100, 30, 26, 33}};
+  for (const auto& one : cases) {
+    const std::string name = std::to_string(one.kbps) + " " + std::to_string(one.pages);
+    const VideoCodec codec = Codec(kWidth, kHeight);
+    CallLoop loop(CreateVideoEncoder(GetParam()), codec, nullptr);
+    Viewer viewer(CreateVideoDecoder(GetParam()), codec);
+    loop.on_frame = [&viewer](const EncodedImage& image, const CodecSpecificInfo* info) {
+      EXPECT_EQ(viewer.Decode(image, info), kVcmOk);
+    };
+    loop.encoder->setMaxBitrate(one.kbps);
+    for (int page = 1; page < one.pages; ++page) loop.Film(PageOfText(kWidth, kHeight, page));
+    const DrawnPicture& last = PageOfText(kWidth, kHeight, one.pages);
+    for (int i = 0; i < 5 * kPicturesASecond; ++i) loop.Film(last);
+    const int before = loop.key_frames + loop.other_frames;
+    for (int i = 0; i < 10 * kPicturesASecond; ++i) loop.Film(last);
+    EXPECT_GT(LumaPsnr(viewer.shown, last), one.least_psnr) << name;
+    EXPECT_GE(loop.key_frames + loop.other_frames - before, one.least_pictures) << name;
   }
 }
 

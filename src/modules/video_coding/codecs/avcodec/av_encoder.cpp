@@ -204,6 +204,7 @@ int32_t AVEncoder::EncodeMain(const I420VideoFrame& frame) {
     }
     Control(session, kH264SetTargetFps, static_cast<int32_t>(100 * main_.settings.f_max_fps));
     Control(session, kH264SetBitrate, KbpsForCamera());
+    if (host_rate_.KeyPicturePays()) Control(session, kH264RequestKeyFrame, 1);
   }
 
   const uint8_t* data = nullptr;
@@ -224,7 +225,7 @@ int32_t AVEncoder::EncodeMain(const I420VideoFrame& frame) {
     packets = pictures_.OnSending(picture, static_cast<size_t>(size), TickTime::NowMs());
   } else {
     counters_.OnDelivered({.target_rate_kbps = target_kbps_});
-    host_rate_.OnSent(static_cast<size_t>(size));
+    host_rate_.OnSent(static_cast<size_t>(size), LastPicture(session).key_frame);
   }
   FollowSuggestion();
   return Deliver(main_, frame, {data, static_cast<size_t>(size)}, packets);

@@ -11,8 +11,7 @@ namespace OrvanRTC {
 namespace {
 
 constexpr int32_t kSmallestQuantiser = 10;
-constexpr int32_t kLargestQuantiserOfCalls = 43;
-constexpr int32_t kLargestQuantiserOfAll = 51;  // where only the quantiser can keep the rate
+constexpr int32_t kLargestQuantiser = 43;  // beyond it nobody reads a text or knows a face
 constexpr float kSecondStreamFrameRate = 6;
 constexpr int32_t kSecondStreamSide = 288;
 // Two of them and two voices pass a way of 200 kbit/s.
@@ -143,17 +142,16 @@ H264StreamSettings MakeH264StreamSettings(const VideoCodec& codec, bool confirme
   main.b_pre_denoise = 1;
   main.f_max_fps = frame_rate;
   main.i_qp_min = kSmallestQuantiser;
+  main.i_qp_max = kLargestQuantiser;
   if (confirmed_references) {
     main.i_usage = kH264UsageCall;
     main.i_preference = kH264PreferBoth;
     main.b_fps_adapt = main.b_resolution_adapt = 1;
-    main.i_qp_max = kLargestQuantiserOfCalls;
     main.i_max_skip_frames = 1;
     main.f_min_fps = 0.4f * frame_rate;
   } else {
     main.i_usage = kH264UsageBroadcast;
     main.i_preference = kH264PreferNothing;
-    main.i_qp_max = kLargestQuantiserOfAll;
     main.f_min_fps = frame_rate;
   }
   SetLadder(LadderFrom(size), &main);

@@ -162,7 +162,8 @@ int32_t VP8EncoderImpl::Encode(const I420VideoFrame& frame, const CodecSpecificI
       counters_.OnWithheld();
       return kVcmFrameWithheld;
     }
-    return EncodeStandard(frame, *picture, ChooseFlags(key_frame_wanted, info, frame.Timestamp()));
+    const bool key_frame = key_frame_wanted || host_rate_.KeyPicturePays();
+    return EncodeStandard(frame, *picture, ChooseFlags(key_frame, info, frame.Timestamp()));
   }
   main_is_unseen_ = IsMainUnseen();
   const bool for_onlookers = !main_is_unseen_ && receivers_.AllTakeSmallStream();
@@ -206,9 +207,7 @@ int32_t VP8EncoderImpl::EncodeStandard(const I420VideoFrame& frame, const I420Vi
   // A new rate counts from here on.
   if (vid_codec_enc_config_set(&main_.context, &main_.config) != VID_CODEC_OK) return kVcmError;
   if (!Code(&main_, picture, pts_, flags)) return kVcmError;
-  const int32_t result = DeliverMain(frame);
-  host_rate_.OnSent(encoded_.size());
-  return result;
+  return DeliverMain(frame);
 }
 
 int32_t VP8EncoderImpl::EncodeCustom(const I420VideoFrame& frame, const I420VideoFrame& picture,
@@ -317,6 +316,7 @@ int32_t VP8EncoderImpl::DeliverMain(const I420VideoFrame& frame) {
   if (!coded) return kVcmError;
   const bool key_frame = (*coded & VID_FRAME_IS_KEY) != 0;
   if (key_frame) references_.OnKeyFrameEncoded(picture_id_);
+  if (!custom_mode_) host_rate_.OnSent(encoded_.size(), key_frame);
   info_ = {};
   info_.codec_type = kVideoCodecVP8;
   info_.vp8.picture_id = static_cast<int16_t>(picture_id_);

@@ -405,7 +405,7 @@ TEST_F(AVEncoderTest, StandardMode) {
   CustomCodecModeFlag = false;
   Start();
   EXPECT_EQ(h264.opened[0].i_usage, kH264UsageBroadcast);
-  EXPECT_EQ(h264.opened[0].i_qp_max, 51);
+  EXPECT_EQ(h264.opened[0].i_qp_max, 43);
   const struct {
     int32_t rate;
     const char* calls;

@@ -362,7 +362,7 @@ TEST_F(VP8EncoderImplTest, StandardModeSendsPlainFrames) {
   EXPECT_EQ(bytes_, 2u << 20);
   vp8.bytes = 100;
   EXPECT_EQ(Send(5000), "-622") << "the last one took the rate of many seconds";
-  EXPECT_EQ(Send(5000).substr(0, 6), "delta ") << "but nobody waits that long";
+  EXPECT_EQ(Send(5000).substr(0, 4), "key ") << "but nobody waits that long for what comes now";
 }
 
 TEST_F(VP8EncoderImplTest, FeedbackChoosesReferences) {
