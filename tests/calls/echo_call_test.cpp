@@ -165,9 +165,9 @@ TEST(EchoCallTest, TheOtherSideDoesNotComeBack) {
   if (is_busy) GTEST_SKIP() << "The machine was too busy for some of the calls.";
 }
 
-// More than the filter reaches. The canceller's own test has more such moves, without devices.
+// As when a device buffers anew. The canceller's own test has more such moves, without devices.
 TEST(EchoCallTest, DISABLED_FindsTheEchoThatMovesInMidCall) {
-  const struct { int from_ms, to_ms; } kCases[] = {{60, 140}, {60, 10}, {200, 60}};
+  const struct { int from_ms, to_ms; } kCases[] = {{60, 100}, {60, 140}, {60, 10}, {200, 60}};
   const CallSide a{
       .profile = Profile(R"("aecOn": true)"), .said = Say("it", {{0.5, 39}}), .rooms = {}};
   std::vector<std::unique_ptr<TwoEngineCall>> calls;
@@ -189,8 +189,7 @@ TEST(EchoCallTest, DISABLED_FindsTheEchoThatMovesInMidCall) {
            kCases[i].from_ms, kCases[i].to_ms, gone - 20, b[18].echo_delay_offset_ms,
            b[38].echo_delay_offset_ms, b[38].lost_blocks);
     EXPECT_LT(LevelDb(heard, {16, 20}), 40);
-    EXPECT_GT(LevelDb(heard, {20.5, 22}), 50);
-    EXPECT_LT(LevelDb(heard, {30, 38.5}), 40);
+    EXPECT_LT(LevelDb(heard, {21.5, 38.5}), 40);
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <memory>
 #include <new>
 
@@ -142,15 +143,37 @@ void LogDelay(AecCore* core, const EchoSpectrum& far, const EchoSpectrum& near) 
       Rtc_DelayEstimatorProcessFloat(core->delay_estimator.get(), near_magnitudes, kEchoBins));
 }
 
+// Shows the finder the near end and the far end of every delay.
+void CompareDelays(AecCore* core) {
+  EchoFinder* finder = core->state.search.finder();
+  EchoSpectrum near;
+  TimeToFrequency(core->state.near, Window::kRounded, &near);
+  finder->AddNear(near);
+  // From the oldest block to the newest. The one at hand has been read already.
+  RingBuffer* far = core->far.get();
+  int position = RingBuffer_MoveReadPtr(far, -EchoFinder::kMostBehind - 1);
+  const int oldest = -position - 1;
+  for (int behind = EchoFinder::kMostBehind; behind >= -EchoFinder::kMostAhead; --behind) {
+    FarBlock storage;
+    void* block = nullptr;
+    const bool is_there = behind <= oldest && RingBuffer_Read(far, &block, &storage, 1) == 1;
+    finder->AddFar(behind, is_there ? &static_cast<const FarBlock*>(block)->windowed : nullptr);
+    if (is_there) ++position;
+  }
+  RingBuffer_MoveReadPtr(far, -position);
+}
+
 void SearchEcho(AecCore* core) {
   CoreState* s = &core->state;
   if (s->far_quiet_blocks > 0 || !s->has_delay_log) return;
-  if (s->search.Add(s->near + kEchoBlock, s->filtered + kEchoBlock)) {
-    Rtc_InitDelayEstimator(core->delay_estimator.get());
-  }
+  s->search.Add(s->near + kEchoBlock, s->filtered + kEchoBlock, s->filter.loudest_partition(),
+                s->suppressor.doubts_filter());
   int delay_ms = 0, quality = 0;
   RtcAec_GetDelayEstimate(core, &delay_ms, &quality);
-  s->search.FollowEstimate(delay_ms, quality);
+  s->search.FollowEstimate(delay_ms);
+  if (!s->search.is_on()) return;
+  CompareDelays(core);
+  if (s->search.Look()) s->suppressor.FoundEcho(s->search.has_moved());
 }
 
 void FollowPowers(CoreState* s, const EchoSpectrum& far, const EchoSpectrum& near) {
@@ -202,7 +225,6 @@ void ProcessBlock(AecCore* core, int return_loss_db) {
 
   s->filter.PushFar(far.plain, far.windowed);
   FilterBlock(s, &error);
-  SearchEcho(core);
   if (s->blocks == 0) s->filter.FindLoudestPartition();
   s->blocks = (s->blocks + 1) % (kFilterCheckBlocks * s->mult);
 
@@ -216,6 +238,7 @@ void ProcessBlock(AecCore* core, int return_loss_db) {
                          .return_loss_db = return_loss_db},
                         core->device, out, out_high, &suppressed);
   if (s->suppressor.filter_has_diverged()) s->filter.Forget();
+  SearchEcho(core);
 
   if (s->has_metrics) {
     s->metrics.far.Add(far.plain);
@@ -380,6 +403,13 @@ int RtcAec_LookAtDelayMetrics(const AecCore* core, int* median, int* std, float*
 }
 
 bool RtcAec_MissesEcho(const AecCore* core) { return core->state.search.MissesEcho(); }
+
+bool RtcAec_MayHaveEchoAt(const AecCore* core, int delay_ms) {
+  const CoreState& s = core->state;
+  const int ms_per_block = kEchoBlock / (8 * s.mult);
+  const int filter_delay_ms = s.filter.loudest_partition() * ms_per_block;
+  return !s.search.HoldsEcho() || std::abs(delay_ms - filter_delay_ms) <= 2 * ms_per_block;
+}
 
 bool RtcAec_TakeMovedEcho(AecCore* core, int* delay_ms) {
   if (!core->state.search.Take(delay_ms)) return false;

@@ -55,6 +55,8 @@ int RtcAec_LookAtDelayMetrics(const AecCore* core, int* median, int* std, float*
 void RtcAec_GetDelayEstimate(const AecCore* core, int* delay_ms, int* quality);
 // The filter has not held an echo yet, and the estimate has been the same for a while.
 bool RtcAec_MissesEcho(const AecCore* core);
+// The filter holds no echo yet, or holds it about there. Music sounds alike at many delays.
+bool RtcAec_MayHaveEchoAt(const AecCore* core, int delay_ms);
 // True when the echo has moved out of the filter's reach and was found again: once, with the place
 // as above. The caller then reads the far end from there.
 bool RtcAec_TakeMovedEcho(AecCore* core, int* delay_ms);

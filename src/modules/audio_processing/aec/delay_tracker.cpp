@@ -147,7 +147,8 @@ bool DelayTracker::CheckEstimate(AecCore* core, int device_delay_ms, int return_
   const int total_ms = device_delay_ms + correction_ms_ + *estimate_ms;
   const bool has_strong_loss = return_loss_db >= 35 || return_loss_db == -100;
   const bool is_vague = has_strong_loss && fraction_poor > 0.5f && deviation_ms > 8;
-  return is_wanted && corrects_ && total_ms >= 0 && total_ms <= 800 && !is_vague;
+  return is_wanted && corrects_ && total_ms >= 0 && total_ms <= 800 && !is_vague &&
+         RtcAec_MayHaveEchoAt(core, *estimate_ms);
 }
 
 bool DelayTracker::AgreesWithLastCheck(int estimate_ms, int deviation_ms, float fraction_poor,

@@ -24,6 +24,7 @@ class EchoFilter {
   // Finds the partition through which most of the echo goes; AlignedFar is the windowed far end of
   // that one.
   void FindLoudestPartition();
+  int loudest_partition() const { return loudest_partition_; }
   const EchoSpectrum& AlignedFar() const { return windowed_far_[Slot(loudest_partition_)]; }
 
  private:

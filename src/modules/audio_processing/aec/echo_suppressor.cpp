@@ -17,6 +17,7 @@ constexpr int kLevelSettlingBlocks = 100;
 constexpr int kEarlyBlocks = 1249;  // in which the filter still learns
 constexpr int kNearLevelScale = 70;
 constexpr float kGainInDoubt = 0.1f;
+constexpr float kAudibleFarLevel = 30;  // dB, as far_level_
 
 // By level: the natural logarithm of the gain to reach, and the least exponent of the gains.
 constexpr float kTargetSuppression[] = {-6.9f, -11.5f, -18.4f};
@@ -58,7 +59,8 @@ void EchoSuppressor::Process(const SuppressorInput& input, const DeviceModel& de
   FollowRoute(device);
   Smooth(near, *suppressed, *input.aligned_far);
   FollowNearLevel();
-  residual_echo_.Update(near, *suppressed, filtered_power_, far_activity_.is_active());
+  residual_echo_.Update(near, *suppressed, near_power_, filtered_power_,
+                        far_level_ > kAudibleFarLevel);
   CheckFilter(near, suppressed);
 
   Coherences coherence;

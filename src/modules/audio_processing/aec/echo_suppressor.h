@@ -33,6 +33,8 @@ class EchoSuppressor {
 
   // The echo may have moved within the filter, or out of it.
   void DoubtFilter() { residual_echo_.DoubtFilter(); }
+  void FoundEcho(bool has_moved) { residual_echo_.FoundEcho(has_moved); }
+  bool doubts_filter() const { return residual_echo_.doubts_filter(); }
 
   // 64 samples for each band, one block late; suppressed is their spectrum.
   void Process(const SuppressorInput& input, const DeviceModel& device, int16_t* out,

@@ -25,9 +25,11 @@ constexpr int kFastRelease = 5;
 constexpr float kCertainEcho = 3;
 constexpr float kNoise = 4;  // times the quietest moments
 
-constexpr float kMostDoubtMs = 1000, kProofMs = 250;
+constexpr float kMostDoubtMs = 1000, kMostMissingMs = 300, kProofMs = 250;
 constexpr float kAudibleEcho = 1e5f;  // power
 constexpr float kRemovedDb = -12;
+// Blocks of clear evidence that the filter takes away an echo that is not there.
+constexpr float kMisses = 6, kMostMisses = 10, kForgottenMisses = 0.1f;
 
 constexpr float kOverestimate = 2;
 constexpr float kLeastGain = 0.05f;
@@ -40,13 +42,16 @@ ResidualEcho::ResidualEcho(int mult)
     : memory_(mult == 1 ? 0.9f : 0.93f),
       blocks_per_ms_(static_cast<float>(mult) / 8),
       voice_bands_(kBands / mult),
+      most_doubtful_blocks_(static_cast<int>(kMostDoubtMs * blocks_per_ms_)),
       proof_blocks_(static_cast<int>(kProofMs * blocks_per_ms_)) {
   std::fill_n(echo_power_, kEchoBins, 1.f);
 }
 
 void ResidualEcho::Update(const EchoSpectrum& near, const EchoSpectrum& filtered,
-                          const float filtered_power[kEchoBins], bool far_talks) {
+                          const float near_power[kEchoBins], const float filtered_power[kEchoBins],
+                          bool far_is_audible) {
   Smooth(near, filtered);
+  NoticeLoss(near, filtered, near_power, filtered_power);
   FollowLikeness(filtered_power);
   float excess_db = 0, weights = 0, all_output = 1, all_echo = 1;
   for (int b = 0; b < kBands; ++b) {
@@ -67,20 +72,41 @@ void ResidualEcho::Update(const EchoSpectrum& near, const EchoSpectrum& filtered
     excess_db += weight * std::clamp(Db(output / expected), -10.f, 20.f);
     weights += weight;
   }
-  FollowDoubt(far_talks, all_output, all_echo);
+  FollowDoubt(far_is_audible, all_output, all_echo);
   Decide(excess_db / weights);
 }
 
 // An echo that the filter does not hold cannot be lost: there may be none.
 void ResidualEcho::DoubtFilter() {
   if (removing_blocks_ < proof_blocks_) return;
-  doubtful_blocks_ = static_cast<int>(kMostDoubtMs * blocks_per_ms_);
+  doubtful_blocks_ = most_doubtful_blocks_;
   removing_blocks_ = 0;
 }
 
-void ResidualEcho::FollowDoubt(bool far_talks, float output_power, float echo_power) {
-  if (far_talks && doubts_filter()) --doubtful_blocks_;
-  echo_is_audible_ = far_talks && echo_power > kAudibleEcho;
+void ResidualEcho::FoundEcho(bool has_moved) {
+  doubtful_blocks_ = has_moved ? most_doubtful_blocks_ : 0;
+}
+
+// Where the echo no longer is, the sound becomes louder by taking the estimate away.
+void ResidualEcho::NoticeLoss(const EchoSpectrum& near, const EchoSpectrum& filtered,
+                              const float near_power[kEchoBins],
+                              const float filtered_power[kEchoBins]) {
+  const int bins = kBandBins * voice_bands_;
+  float growth = 0;  // -1..1 or so
+  for (int i = 2; i < bins; ++i) {
+    const float mean_power = (near_power[i] + filtered_power[i]) / 2;
+    growth += (filtered.Power(i) - near.Power(i)) / mean_power / static_cast<float>(bins);
+  }
+  misses_ = std::clamp(misses_ + growth - kForgottenMisses, 0.f, kMostMisses);
+  if (misses_ <= kMisses || removing_blocks_ < proof_blocks_) return;
+  DoubtFilter();
+  // There may be no echo any more. Otherwise it is found in this time.
+  doubtful_blocks_ = static_cast<int>(kMostMissingMs * blocks_per_ms_);
+}
+
+void ResidualEcho::FollowDoubt(bool far_is_audible, float output_power, float echo_power) {
+  if (far_is_audible && doubts_filter()) --doubtful_blocks_;
+  echo_is_audible_ = far_is_audible && echo_power > kAudibleEcho;
   const bool removes_echo = echo_is_audible_ && Db(output_power / echo_power) < kRemovedDb;
   if (!removes_echo || removing_blocks_ == proof_blocks_) return;
   if (++removing_blocks_ == proof_blocks_) doubtful_blocks_ = 0;
@@ -123,6 +149,7 @@ void ResidualEcho::FollowLeak(float filtered_power, float echo_power, Band* band
   float step = kQuantile - 1;
   if (Db(filtered_power / echo_power) > band->leak_db) {
     step = kQuantile;
+    if (doubts_filter()) step *= kQuickly;
     if (near_talks()) step *= likeness_ > kLikeEcho ? kQuickly : kSlowly;
   }
   band->leak_db =

@@ -11,13 +11,16 @@ class ResidualEcho {
  public:
   explicit ResidualEcho(int mult);  // rate / 8000
 
-  // Once a block: the microphone, the filter's output, and the latter's smoothed power.
+  // Once a block: the microphone, the filter's output, and the smoothed powers of both.
   void Update(const EchoSpectrum& near, const EchoSpectrum& filtered,
-              const float filtered_power[kEchoBins], bool far_talks);
+              const float near_power[kEchoBins], const float filtered_power[kEchoBins],
+              bool far_is_audible);
 
   // Sound was lost, so the echo may be elsewhere than the filter has it. Until the filter removes
   // it again, or has had its time to learn, nothing that is left counts as a voice.
   void DoubtFilter();
+  // Where the echo has moved, the filter has to learn it first.
+  void FoundEcho(bool has_moved);
   bool doubts_filter() const { return doubtful_blocks_ > 0; }
   bool hides_echo() const { return doubts_filter() && echo_is_audible_; }
 
@@ -37,7 +40,9 @@ class ResidualEcho {
   void Smooth(const EchoSpectrum& near, const EchoSpectrum& filtered);
   void FollowLikeness(const float filtered_power[kEchoBins]);
   void FollowLeak(float filtered_power, float echo_power, Band* band) const;
-  void FollowDoubt(bool far_talks, float output_power, float echo_power);
+  void NoticeLoss(const EchoSpectrum& near, const EchoSpectrum& filtered,
+                  const float near_power[kEchoBins], const float filtered_power[kEchoBins]);
+  void FollowDoubt(bool far_is_audible, float output_power, float echo_power);
   void Decide(float excess_db);
   // What is sure to be echo, after a change of its path: the filter's output is like its estimate.
   float CoherentPower(int bin) const { return cross_.Power(bin) / echo_power_[bin]; }
@@ -50,10 +55,11 @@ class ResidualEcho {
   EchoSpectrum cross_;           // of output and estimate
   Band bands_[kBands];
   int blocks_to_talk_ = 0;
-  int doubtful_blocks_ = 0;  // left, of those in which the far end talks
-  int proof_blocks_;
+  int doubtful_blocks_ = 0;  // left, of those in which the far end is heard
+  int most_doubtful_blocks_, proof_blocks_;
   int removing_blocks_ = 0;  // in which the filter did its work, up to proof_blocks_
   bool echo_is_audible_ = false;
+  float misses_ = 0;  // see kMisses
 
   // The loudness of output and estimate, and how alike their movements are: 0..1.
   float output_mean_ = 0, echo_mean_ = 0;

@@ -192,6 +192,43 @@ TEST(EchoToneTest, ADeepToneDoesNotComeBack) {
   }
 }
 
+// A chord of four notes with vibrato.
+std::function<double(size_t)> Chord(double lowest_hz) {
+  constexpr size_t kPeriod = 4096;
+  constexpr double kTurn = 2 * std::numbers::pi;
+  std::vector<double> tone(kPeriod);
+  for (size_t i = 0; i < kPeriod; ++i) {
+    for (int harmonic = 1; harmonic <= 8; ++harmonic) {
+      tone[i] += 1800.0 / harmonic * std::sin(harmonic * (kTurn * i / kPeriod + harmonic));
+    }
+  }
+  return [=, positions = std::vector<double>(4)](size_t sample) mutable {
+    constexpr double kNotes[] = {1, 1.26, 1.498, 2};
+    const double vibrato = 1 + 0.004 * std::sin(kTurn * 5.5 * static_cast<double>(sample) / 16000);
+    double sum = 0;
+    for (int note = 0; note < 4; ++note) {
+      positions[note] += lowest_hz * kNotes[note] * vibrato / 16000 * kPeriod;
+      sum += tone[static_cast<size_t>(positions[note]) % kPeriod];
+    }
+    return sum;
+  };
+}
+
+// It sounds alike at many delays, and none of them may be taken for that of the echo.
+TEST(EchoToneTest, MusicDoesNotComeBack) {
+  for (double lowest_hz : {155.6, 164.86, 174.67}) {
+    SCOPED_TRACE(testing::Message() << lowest_hz << " Hz");
+    Canceller call(16000, {.delay_mode = 1, .metrics_mode = true, .delay_logging = true});
+    call.room.delay_ms = 70;
+    call.room.far_sound = Chord(lowest_hz);
+    call.Run(3);
+    for (int second = 3; second < 24; ++second) {
+      const Heard heard = call.Run(1);
+      EXPECT_LT(heard.out_db, heard.in_db - 18) << second;
+    }
+  }
+}
+
 TEST(EchoMetricsTest, KnowsAValueThatDoesNotRise) {
   EchoStats steady, falling;
   for (float value : {9.f, 7.f, 5.f}) {
@@ -246,7 +283,7 @@ TEST(EchoDelayTest, CorrectsWhatTheDeviceStates) {
 TEST(EchoDelayTest, FindsTheEchoThatMovesInMidCall) {
   const struct {
     int from_ms, to_ms;
-  } kCases[] = {{60, 140}, {60, 310}, {60, 10}, {220, 140}, {200, 60}};
+  } kCases[] = {{60, 80}, {80, 120}, {60, 140}, {60, 310}, {60, 10}, {220, 140}, {200, 60}};
   for (const auto& c : kCases) {
     SCOPED_TRACE(testing::Message() << c.from_ms << " to " << c.to_ms);
     Canceller call(16000, {.delay_mode = 1, .metrics_mode = true, .delay_logging = true});
@@ -264,12 +301,15 @@ TEST(EchoDelayTest, FindsTheEchoThatMovesInMidCall) {
     EXPECT_LT(before.out_db, before.in_db - 25);
     EXPECT_EQ(RtcAec_delay_shift_ms(call.aec.get()), correction_ms);
 
-    call.room.delay_ms = c.to_ms;
-    const Heard moved = call.Run(1);
-    EXPECT_GT(moved.out_db, moved.in_db - 20) << "out of reach";
-    call.Run(7);
-    const Heard after = call.Run(4);
-    EXPECT_LT(after.out_db, after.in_db - 25);
+    for (int delay_ms : {c.to_ms, c.from_ms}) {
+      SCOPED_TRACE(testing::Message() << "now " << delay_ms);
+      call.room.delay_ms = delay_ms;
+      call.Run(0.5);
+      for (int half_second = 0; half_second < 8; ++half_second) {
+        const Heard heard = call.Run(0.5);
+        EXPECT_LT(heard.out_db, heard.in_db - 20) << half_second;
+      }
+    }
   }
 }
 
