@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "modules/vbfec/back_channel/bc_manager.h"
-#include "modules/vbfec/decisions/way_meter.h"
+#include "modules/vbfec/decisions/send_decisions.h"
 
 namespace OrvanRTC {
 namespace {
@@ -201,189 +201,47 @@ TEST(SendDecisions, ASuddenDelayAsksForACheckOnceThereAreEnoughSamples) {
   EXPECT_FALSE(user.RoundTrips(100, 1, &average));
 }
 
-// Pictures of half of what the meter allows, ten a second, over a way with a queue.
-struct MeteredWay {
-  const char* name;
-  double kbps;
-  int64_t delay_ms;     // there and back
-  int64_t jitter_ms;    // of every third report
-  int lost_every;       // report; 0: none
-  int32_t least, most;  // that the meter allows after ten seconds; 0: no limit
-};
-
-TEST(WayMeter, AllowsWhatTheWayCarries) {
-  const MeteredWay cases[] = {
-      {"free", 10000, 40, 0, 0, 0, 0},         {"long", 10000, 600, 0, 0, 0, 0},
-      {"with jitter", 10000, 40, 90, 0, 0, 0}, {"loses reports", 10000, 40, 0, 2, 0, 0},
-      {"narrow", 60, 40, 0, 0, 25, 110},
-  };
-  for (const MeteredWay& one : cases) {
-    WayMeter way;
-    double free_ms = 0;
-    int32_t limit = 100;
-    std::multimap<int64_t, uint32_t> reports;
-    int64_t left_ms = 0;
-    uint32_t number = 0;
-    for (int64_t now_ms = 1000; now_ms < 11000; ++now_ms) {
-      for (; !reports.empty() && reports.begin()->first <= now_ms; reports.erase(reports.begin())) {
-        way.OnReported(
-            reports.begin()->second + 1, [](uint32_t) { return true; }, now_ms);
-        limit = way.State(now_ms).limit_kbps;
-      }
-      if (now_ms % 100 != 0 || now_ms < std::max(left_ms, way.State(now_ms).drained_ms)) continue;
-      const int32_t pace = limit == 0 ? 2000 : limit;
-      const auto bytes = static_cast<size_t>(std::min(pace, 500) * 50 / 8);
-      left_ms = now_ms + static_cast<int64_t>(8 * bytes) / pace;
-      way.OnSent({number, bytes, bytes, now_ms, left_ms});
-      free_ms = std::max(free_ms, static_cast<double>(now_ms)) +
-                8.0 * static_cast<double>(bytes) / one.kbps;
-      const int64_t late_ms = number % 3 == 1 ? one.jitter_ms : 0;
-      const int64_t arrives_ms =
-          std::max(left_ms, static_cast<int64_t>(free_ms)) + one.delay_ms + late_ms;
-      if (one.lost_every == 0 || number % one.lost_every == 0) reports.emplace(arrives_ms, number);
-      ++number;
-    }
-    EXPECT_GE(limit, one.least) << one.name;
-    EXPECT_LE(limit, one.most) << one.name;
-  }
+// Fifteen a second; all arrive. took_ms: until the report.
+void Send(SendDecisions* user, uint32_t number, int64_t took_ms) {
+  const int64_t now_ms = 1000 + 66 * int64_t{number};
+  user->Way().OnSent({number, 4500, 4500, now_ms, now_ms});
+  user->Way().OnReported(
+      number + 1, [](uint32_t) { return true; }, now_ms + took_ms);
 }
 
-// Reports get later and sooner again behind somebody's upload, while the receiver sees no queue or,
-// for comparison, tells nothing. Nor does he see one well where pictures leave slowly.
-TEST(WayMeter, ReportsThatWaitOnTheWayBackAreNoQueue) {
+// Where much is lost little comes, too: there it has to grow quickly.
+TEST(SendDecisions, LessLeavesWhenTheReceiverSeesAQueueGrow) {
   const struct {
-    bool sees_none;
-    int64_t leaves_ms;  // a picture
-    bool is_queue;
-  } cases[] = {{false, 40, true}, {true, 40, false}, {true, 300, true}};
-  for (const auto& [sees_none, leaves_ms, is_queue] : cases) {
-    WayMeter way;
-    int32_t least_limit = 1000;
-    for (uint32_t number = 0; number < 300; ++number) {
-      const int64_t now_ms = 1000 + 66 * int64_t{number};
-      const int64_t waits_ms = std::abs(now_ms % 3000 - 1500) / 5;
-      way.OnSent({number, 1000, 1000, now_ms - leaves_ms, now_ms});
-      if (sees_none && number % 15 == 0) way.OnQueue(0, now_ms);
-      way.OnReported(
-          number + 1, [](uint32_t) { return true; }, now_ms + 40 + waits_ms);
-      const int32_t limit = way.State(now_ms).limit_kbps;
-      if (number > 60 && limit > 0) least_limit = std::min(least_limit, limit);
-    }
-    EXPECT_EQ(least_limit < 150, is_queue) << least_limit << " " << leaves_ms;
-  }
-}
-
-// Both take 200 ms more from the third second on; only a queue is shorter after a pause.
-TEST(WayMeter, TellsALongerWayFromAQueueThatStays) {
-  for (const bool is_queue : {false, true}) {
-    WayMeter way;
-    bool was_limited = false;
-    int64_t sent_ms = 0, longest_pause_ms = 0;
-    for (uint32_t number = 0; number < 400; ++number) {
-      const int64_t now_ms = 1000 + 66 * int64_t{number};
-      if (now_ms < way.State(now_ms).drained_ms) continue;
-      const bool after_pause = now_ms - sent_ms > 300;
-      if (number > 0) longest_pause_ms = std::max(longest_pause_ms, now_ms - sent_ms);
-      sent_ms = now_ms;
-      const bool late = now_ms > 3000 && !(is_queue && after_pause);
-      way.OnSent({number, 1000, 1000, now_ms, now_ms});
-      const int64_t reported_ms = now_ms + (late ? 240 : 40);
-      way.OnReported(
-          number + 1, [](uint32_t) { return true; }, reported_ms);
-      was_limited |= way.State(reported_ms).limit_kbps > 0;
-    }
-    EXPECT_EQ(was_limited, is_queue);
-    EXPECT_GT(longest_pause_ms, 300);
-    EXPECT_LT(longest_pause_ms, 700);
-  }
-}
-
-// The first picture was complete with its last packet of parity: it took long to leave, not to
-// pass.
-TEST(WayMeter, TakesWhatParityMadeUpForForNoQueue) {
-  WayMeter way;
-  way.OnSent({0, 4000, 2000, 1000, 1300});
-  way.OnReported(
-      1, [](uint32_t) { return true; }, 1640);
-  EXPECT_EQ(way.State(1640).limit_kbps, 106) << "as fast as it left";
-  EXPECT_EQ(way.State(1640).drained_ms, 0);
-}
-
-// The reports before the first one may have been lost.
-TEST(WayMeter, BeginsWithTheNewestPictureThatAReportTellsOf) {
-  WayMeter way;
-  way.OnSent({0, 2000, 2000, 1000, 1100});
-  way.OnSent({1, 2000, 2000, 3000, 3100});
-  way.OnReported(
-      2, [](uint32_t) { return true; }, 3140);
-  EXPECT_EQ(way.State(3140).limit_kbps, 160) << "as fast as it left";
-  EXPECT_EQ(way.State(3140).drained_ms, 0);
-}
-
-// Without a queue the next picture takes as long. It leaves at once, and the others wait for what
-// the queue holds.
-TEST(WayMeter, ALateFirstReportIsJudgedByTheNextPicture) {
-  const struct {
-    int64_t took_ms;  // the second picture
-    int32_t limit;
-  } cases[] = {{600, 200}, {250, 40}};
+    uint32_t kbps;
+    int32_t slower_percent;
+    bool is_full;
+  } cases[] = {{300, 10, true}, {300, 3, false}, {100, 10, false}, {100, 50, true}};
   for (const auto& one : cases) {
-    WayMeter way;
-    const auto all_good = [](uint32_t) { return true; };
-    way.OnSent({0, 2500, 2500, 1000, 1100});
-    way.OnReported(1, all_good, 1700);
-    EXPECT_EQ(way.State(1700).limit_kbps, 40);
-    EXPECT_LE(way.State(1700).drained_ms, 1700);
-    way.OnSent({1, 500, 500, 1700, 1700});
-    EXPECT_EQ(way.State(1701).drained_ms, 2100);
-    way.OnReported(2, all_good, 1700 + one.took_ms);
-    EXPECT_EQ(way.State(2300).limit_kbps, one.limit) << one.took_ms;
+    SendDecisions user;
+    for (uint32_t number = 0; number < 12; ++number) Send(&user, number, 40);
+    user.Way().OnSent({12, 4500, 4500, 1800, 1800});
+    user.OnNetworkReport({.bandwidth_kbps = one.kbps}, 1800);
+    user.OnNetworkReport(
+        {.bandwidth_kbps = one.kbps, .faster_percent = -one.slower_percent, .shorter_ms = -100},
+        1800);
+    EXPECT_EQ(user.Way().State(1800).limit_kbps > 0, one.is_full)
+        << one.kbps << ", " << one.slower_percent;
   }
 }
 
-// Slower pictures alone would leave it full for seconds.
-TEST(WayMeter, PicturesWaitForAQueueThatIsNearlyFullOnANarrowWay) {
-  for (const int64_t late_ms : {120, 300}) {
-    WayMeter way;
-    way.OnSent({0, 2000, 2000, 1000, 1150});
-    int64_t now_ms = 1190;
-    for (uint32_t number = 1; number < 8; ++number) {
-      way.OnReported(
-          number, [](uint32_t) { return true; }, now_ms);
-      way.OnSent({number, 300, 300, now_ms, now_ms});
-      now_ms += 40 + late_ms;
+// He sees no queue, though reports take longer and longer: they wait on the way back. But where it
+// has been there since he sees pictures, he doesn't know an empty way.
+TEST(SendDecisions, TheFirstReportsOnTheWayDontKnowIt) {
+  for (const bool knows_way : {false, true}) {
+    SendDecisions user;
+    const auto report_no_queue = [&](uint32_t number) {
+      user.OnNetworkReport({.bandwidth_kbps = 500}, 1000 + 66 * int64_t{number});
+    };
+    for (uint32_t number = 0; number < 25; ++number) {
+      Send(&user, number, 40 + 12 * (std::max(number, 10u) - 10));
+      if (number < 10 ? knows_way : number > 13 && number % 3 == 2) report_no_queue(number);
     }
-    way.OnReported(
-        8, [](uint32_t) { return true; }, now_ms);
-    EXPECT_EQ(way.State(now_ms).drained_ms > now_ms, late_ms == 300);
-  }
-}
-
-// What it tells of the width holds at once; pictures then wait until the queue has passed. While
-// reports are on time there is none.
-TEST(WayMeter, FollowsAReceiverWhoSeesAQueueGrow) {
-  const struct {
-    int32_t kbps;
-    int64_t grown_ms;
-    int64_t now_ms;
-    int32_t limit;
-  } cases[] = {{300, 60, 1800, 270},
-               {300, 60, 1600, 0},
-               {300, 10, 1800, 0},
-               {5000, 200, 1800, 0},
-               {0, 200, 1800, 25}};
-  for (const auto& one : cases) {
-    WayMeter way;
-    for (uint32_t number = 0; number < 12; ++number) {
-      const int64_t now_ms = 1000 + 66 * int64_t{number};
-      way.OnSent({number, 4500, 4500, now_ms, now_ms});
-      if (number < 9)
-        way.OnReported(
-            number + 1, [](uint32_t) { return true; }, now_ms + 40);
-    }
-    way.OnGrowingQueue(one.kbps, one.grown_ms, one.now_ms);
-    EXPECT_EQ(way.State(1800).limit_kbps, one.limit) << one.kbps << ", " << one.grown_ms;
-    EXPECT_EQ(way.State(1800).drained_ms > 1900, one.limit > 0) << one.kbps << ", " << one.grown_ms;
+    EXPECT_EQ(user.Way().State(2700).limit_kbps > 0, !knows_way);
   }
 }
 

@@ -107,10 +107,15 @@ const TimingCase kTimingCases[] = {
       "1: 00001|1000000"}},
     // A gap stays open until the next frame in order, so frame 10 need not wait for others.
     {"frames are held back for the jitter delay, at most 150 ms",
-     {{0, 5, kAll, 0}, {500, 10, kAll, 1}, {600, 11, kAll, 1}, {1000, 12, kAll, 1}},
-     {{5, 31}, {10, 500}, {11, 751}, {12, 1151}},
+     {{0, 5, kAll, 0},
+      {500, 10, kAll, 1},
+      {600, 11, kAll, 1},
+      {1000, 12, kAll, 1},
+      {1700, 13, kAll, 1}},
+     {{5, 31}, {10, 500}, {11, 751}, {12, 1151}, {13, 1851}},
      // No parity came: after a second with so many losses reports leave twice.
-     {"5: 1|0000000", "6: 00001|1000000", "11: 1|1000010", "12: 1|1100001", "12: 1|1100001"},
+     {"5: 1|0000000", "6: 00001|1000000", "11: 1|1000010", "12: 1|1100001", "13: 1|1110000",
+      "13: 1|1110000"},
      200},
     {"the sender starts to count anew",
      {{0, 500, kAll, 0}, {100, 3, {0}, -4}, {101, 3, {1, 2, 3, 4, 5, 6}, 0}, {200, 4, kAll, 1}},
@@ -585,6 +590,21 @@ TEST(BandwidthWindowTest, MeasuresRateAndDelay) {
       EXPECT_NEAR(media_ahead_ms, figures->accumulated_indicator_ms, 4);
     }
     EXPECT_NEAR(test.reports, reports, 1);
+  }
+}
+
+// Of 400 kbit/s. What it has held up comes at once.
+TEST(BandwidthWindowTest, APauseShowsNoWidth) {
+  BandwidthWindow window;
+  for (int i = 0; i < 600; ++i) {
+    const int64_t sent_ms = 1000 + 20 * i;
+    const int64_t pause_ms = sent_ms % 2500 > 2340 ? 2500 - sent_ms % 2500 : 0;
+    FecPacketInfo packet;
+    packet.sequence_number = static_cast<uint16_t>(i);
+    packet.timestamp = static_cast<uint32_t>(90 * sent_ms);
+    const auto figures = window.OnPacket(sent_ms + pause_ms, packet, 1000);
+    if (!figures) continue;
+    EXPECT_NEAR(figures->bandwidth_kbps, 400, 60) << i;
   }
 }
 

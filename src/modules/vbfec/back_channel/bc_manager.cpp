@@ -322,7 +322,7 @@ void BcManager::OnPictureSent(const SentPicture& picture) {
   state_->Locked([&](auto& values) {
     values.decisions.Way().OnSent(picture);
     // Nobody can report on a long one before.
-    if (picture.bytes > kLongPicture) {
+    if (picture.IsLong()) {
       values.last_report_ms = std::max(values.last_report_ms, picture.left_ms);
     }
   });

@@ -15,6 +15,7 @@ constexpr uint32_t kWindowTicks = 1000 * kTicksPerMs;
 constexpr uint32_t kShortWindowTicks = 100 * kTicksPerMs;
 constexpr int32_t kGrownQueueTicks = 90 * kTicksPerMs;
 constexpr int32_t kNoQueueTicks = 30 * kTicksPerMs;
+constexpr uint32_t kYoungQueueTicks = 60 * kTicksPerMs;
 constexpr uint16_t kWindowPackets = 90;
 
 }  // namespace
@@ -109,8 +110,9 @@ std::optional<BandwidthFigures> BandwidthWindow::OnPacket(int64_t now_ms,
   // What a queue lets through says how wide the link is now.
   const int64_t bytes = is_queued ? received_bytes_ - bytes_before_queue_ : received_bytes_;
   const uint32_t span = is_queued ? arrival - queue_arrival_ : arrival_span;
-  if (bytes == 0) return {};  // the next packet will show it
-  const int64_t bits_per_s = bytes * 8000 / std::max(span / kTicksPerMs, 1u);
+  // What a pause has held up comes at once, and shows no width.
+  if (is_queued && span < kYoungQueueTicks) return {};
+  const int64_t bits_per_s = bytes * 8000 / (span / kTicksPerMs);
   const uint32_t media_time = latest_timestamps_.Average() - first_timestamps_.Average();
   const uint32_t arrival_time = latest_arrivals_.Average() - first_arrivals_.Average();
   running_ = false;

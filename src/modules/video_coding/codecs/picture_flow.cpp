@@ -96,7 +96,7 @@ PacketPlan PictureFlow::OnPicture(uint32_t number, bool key_frame, size_t bytes,
     return PlanPackets(bytes, fec_level);
   }
   int32_t pace = key_frame ? KeyPace() : Pace();
-  if (bytes > kLongPicture && way_.width_kbps > 0 && !way_.is_overdue) {
+  if (bytes > SentPicture::kLongBytes && way_.width_kbps > 0 && !way_.is_overdue) {
     // No queue has room for all of it, and small pictures may have left without a limit.
     pace = std::clamp(way_.width_kbps * 9 / 10, kSlowestPace, kFastPace);
   }

@@ -1,0 +1,93 @@
+#include "modules/vbfec/decisions/way_length.h"
+
+#include <cstdlib>
+#include <utility>
+
+namespace OrvanRTC {
+namespace {
+
+constexpr int64_t kPartMs = 5000;
+constexpr double kLongerMs = 40;
+constexpr int64_t kMostMs = 800;  // beyond the least
+
+// After a pause: as long as before.
+constexpr int64_t kSameMs = 25;
+constexpr int64_t kSamePercent = 30;  // of what is to be explained
+
+// Pictures differ in size, so that a queue does, too.
+constexpr double kSteadyMs = 12;
+constexpr double kMostSteadyMs = 22;  // with jitter
+constexpr int kSteadyReports = 8;
+constexpr int64_t kRareMs = 250;  // few pictures leave no queue that changes
+
+constexpr int64_t kInDoubtMs = 2000;
+constexpr int kMostLost = 2;
+
+}  // namespace
+
+int64_t WayLength::UsualMs() const {
+  return std::min(std::max(now_.most, before_.most), RecentLeastMs() + kMostMs);
+}
+
+void WayLength::Remember(int64_t took_ms, int64_t now_ms) {
+  if (!IsKnown()) {
+    least_ms_ = took_ms;
+    since_ms_ = now_ms;
+  }
+  const bool forgets = now_ms - since_ms_ > kPartMs;
+  if (forgets) {
+    before_ = std::exchange(now_, {});
+    since_ms_ = now_ms;
+  }
+  now_.least = std::min(now_.least, took_ms);
+  now_.most = std::max(now_.most, took_ms);
+  seems_longer_ = forgets && question_.took_ms == 0 &&
+                  static_cast<double>(RecentLeastMs() - least_ms_) > kLongerMs;
+}
+
+// A full queue looks the same, but loses pictures, and goes when they wait for it.
+bool WayLength::IsSteady(const Report& report, int64_t now_ms) {
+  const bool is_rare = now_ms - std::exchange(last_report_ms_, now_ms) > kRareMs;
+  const double most_ms = std::min(kSteadyMs + 3 * report.jitter_ms, kMostSteadyMs);
+  const double change_ms = static_cast<double>(report.took_ms) - steady_ms_;
+  if (lost_ > 0 || report.may_have_waited || is_rare || std::abs(change_ms) > most_ms) {
+    steady_ms_ = static_cast<double>(report.took_ms);
+    steady_reports_ = 0;
+  }
+  ++steady_reports_;
+  steady_ms_ += (static_cast<double>(report.took_ms) - steady_ms_) / steady_reports_;
+  return steady_reports_ > kSteadyReports;
+}
+
+WayLength::Finding WayLength::BecomeLonger(int64_t took_ms, int64_t now_ms) {
+  least_before_ms_ = std::exchange(least_ms_, took_ms);
+  longer_since_ms_ = now_ms;
+  lost_since_ = 0;
+  question_ = {};
+  return Finding::kIsLonger;
+}
+
+WayLength::Finding WayLength::OnReport(const Report& report, int64_t now_ms) {
+  const int64_t took_ms = report.took_ms;
+  Remember(took_ms, now_ms);
+  const auto late_ms = static_cast<double>(took_ms - least_ms_);
+  const bool is_steady = IsSteady(report, now_ms);
+  const int lost = std::exchange(lost_, 0);
+  if (question_.took_ms > 0 && report.start_ms >= question_.from_ms) {
+    const int64_t asked_ms = std::exchange(question_, {}).took_ms;
+    const int64_t same_ms = std::max(kSameMs, (asked_ms - least_ms_) * kSamePercent / 100);
+    if (asked_ms - took_ms < same_ms) return BecomeLonger(std::min(took_ms, asked_ms), now_ms);
+    least_ms_ = std::min(least_ms_, took_ms);
+    return Finding::kIsQueue;
+  }
+  if (is_steady && late_ms > kLongerMs) return BecomeLonger(took_ms, now_ms);
+  least_ms_ = std::min(least_ms_, took_ms);
+  if (now_ms - longer_since_ms_ > kInDoubtMs) longer_since_ms_ = 0;
+  lost_since_ += lost;
+  if (longer_since_ms_ == 0 || lost_since_ < kMostLost) return Finding::kNone;
+  longer_since_ms_ = 0;
+  least_ms_ = std::min(least_ms_, least_before_ms_);
+  return Finding::kIsQueue;
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,76 @@
+// How long reports take while nothing waits on the way. When they take longer than they did, either
+// the way has become longer or there is a queue. A queue changes with what leaves, and goes in a
+// pause; what neither changes is the way itself.
+#ifndef MODULES_VBFEC_DECISIONS_WAY_LENGTH_H_
+#define MODULES_VBFEC_DECISIONS_WAY_LENGTH_H_
+
+#include <algorithm>
+#include <cstdint>
+#include <limits>
+
+namespace OrvanRTC {
+
+// All in ms; without a lock of its own.
+class WayLength {
+ public:
+  bool IsKnown() const { return since_ms_ >= 0; }
+  int64_t LeastMs() const { return least_ms_; }
+  // As long as reports have taken of late, but for single ones that took very long.
+  int64_t UsualMs() const;
+
+  enum class Finding {
+    kNone,
+    kIsLonger,  // what looked like a queue was the way
+    kIsQueue,   // what looked like the way is a queue
+  };
+  struct Report {
+    int64_t start_ms = 0;          // when the picture began to leave
+    int64_t took_ms = 0;           // since it had left
+    double jitter_ms = 0;          // by which reports come sooner than the one before, on average
+    bool may_have_waited = false;  // for a queue that was there when it left
+  };
+  Finding OnReport(const Report& report, int64_t now_ms);
+  // A picture, instead.
+  void OnLost() { ++lost_; }
+
+  // For some seconds even the quickest reports have taken longer. A pause is to show why.
+  bool SeemsLonger() const { return seems_longer_; }
+  // Reports take so long now. The first picture that leaves from then on tells why.
+  void Ask(int64_t took_ms, int64_t from_ms) { question_ = {took_ms, from_ms}; }
+  void AskAfterPause(int64_t from_ms) { Ask(RecentLeastMs(), from_ms); }
+
+ private:
+  int64_t RecentLeastMs() const { return std::min(now_.least, before_.least); }
+  void Remember(int64_t took_ms, int64_t now_ms);
+  bool IsSteady(const Report& report, int64_t now_ms);
+  Finding BecomeLonger(int64_t took_ms, int64_t now_ms);
+
+  // The least and the most of up to 5 s.
+  struct Range {
+    int64_t least = std::numeric_limits<int64_t>::max();
+    int64_t most = std::numeric_limits<int64_t>::min();
+  };
+  Range now_, before_;
+  int64_t since_ms_ = -1;  // of now_
+  int64_t least_ms_ = 0;
+  bool seems_longer_ = false;
+
+  struct Question {
+    int64_t took_ms = 0;  // 0: none
+    int64_t from_ms = 0;
+  };
+  Question question_;
+
+  int64_t last_report_ms_ = 0;
+  double steady_ms_ = 0;  // that the last reports took, on average
+  int steady_reports_ = 0;
+
+  int64_t least_before_ms_ = 0;  // when the way last became longer
+  int64_t longer_since_ms_ = 0;  // 0: that is certain
+  int lost_since_ = 0;
+  int lost_ = 0;  // since the last report
+};
+
+}  // namespace OrvanRTC
+
+#endif  // MODULES_VBFEC_DECISIONS_WAY_LENGTH_H_

@@ -1,0 +1,81 @@
+#include "modules/vbfec/decisions/way_limit.h"
+
+#include <algorithm>
+
+namespace OrvanRTC {
+namespace {
+
+constexpr double kFree = 1000;  // above it the way counts as free
+constexpr double kLeast = 25;   // the voice has less
+constexpr double kShareOfWidth = 0.9;
+constexpr double kFallInOtherQueue = 0.4;  // each second
+
+// Rises by this share each second, and faster the longer the way is not full again.
+struct Rise {
+  double slowest;
+  double growth;
+};
+constexpr Rise kRise = {0.1, 0.15};
+constexpr Rise kRiseOnNarrow = {0.05, 0.15};
+constexpr double kFastestRise = 1;
+constexpr double kFirstRise = 1.1;  // as long as the way has never been full: threefold
+
+}  // namespace
+
+void WayLimit::BeginInDoubt(double kbps, double pace) {
+  kbps_ = kbps;
+  fell_from_ = pace;
+}
+
+void WayLimit::Lower(double kbps, int64_t now_ms) {
+  if (fell_from_ == 0) fell_from_ = kbps_ > 0 ? kbps_ : kFree;
+  kbps_ = std::max(kbps, kLeast);
+  calm_since_ms_ = now_ms;
+}
+
+void WayLimit::ForgetFall() {
+  fell_from_ = 0;
+  lost_in_fall_ = false;
+}
+
+void WayLimit::OnFull(double kbps, int64_t now_ms) {
+  kbps = std::max(kbps, kLeast);  // a receiver may say anything
+  const double limit = kShareOfWidth * kbps;
+  Lower(kbps_ > 0 ? std::min(kbps_, limit) : limit, now_ms);  // a queue is no reason to send more
+  was_full_ = true;
+  full_kbps_ = kbps;
+}
+
+void WayLimit::OnOverflow(int64_t now_ms) {
+  Lower((IsNarrow() ? kbps_ : kNarrowWay) / 2, now_ms);
+  was_full_ = true;
+}
+
+void WayLimit::OnOtherQueue(double seconds, int64_t now_ms) {
+  Lower(kbps_ * (1 - kFallInOtherQueue * seconds), now_ms);
+}
+
+void WayLimit::Resume() {
+  if (!lost_in_fall_) kbps_ = std::max(kbps_, fell_from_);
+  ForgetFall();
+}
+
+void WayLimit::OnCalm(const Calm& calm, int64_t now_ms) {
+  if (kbps_ == 0) return;
+  ForgetFall();
+  if (!was_full_ || calm.passes_at_once) {
+    kbps_ *= 1 + kFirstRise * calm.seconds;
+  } else {
+    // Small pictures don't show that a narrow way carries more.
+    const bool is_careful = IsNarrow() && !calm.shows_width;
+    const Rise& rise = is_careful ? kRiseOnNarrow : kRise;
+    const double calm_s = static_cast<double>(now_ms - calm_since_ms_) / 1000;
+    const double share = std::min(rise.slowest + rise.growth * calm_s, kFastestRise);
+    const double shown = is_careful ? std::clamp(5 * calm.used - 2, 0.0, 1.0) : 1;
+    kbps_ *= 1 + shown * share * calm.seconds;
+  }
+  if (kbps_ > kFree) kbps_ = 0;
+  was_full_ = was_full_ && kbps_ > 0;
+}
+
+}  // namespace OrvanRTC

@@ -1,0 +1,60 @@
+// How much may leave on a way: less as soon as it is full, then slowly more until it is full again.
+#ifndef MODULES_VBFEC_DECISIONS_WAY_LIMIT_H_
+#define MODULES_VBFEC_DECISIONS_WAY_LIMIT_H_
+
+#include <cstdint>
+
+namespace OrvanRTC {
+
+constexpr double kNarrowWay = 150;  // kbit/s; below it the voice needs much of the way
+
+// Times in ms, rates in kbit/s; without a lock of its own.
+class WayLimit {
+ public:
+  double Kbps() const { return kbps_; }  // 0: none has shown
+  bool IsNarrow() const { return kbps_ > 0 && kbps_ < kNarrowWay; }
+  bool WasFull() const { return was_full_; }      // the limit comes from that
+  double FullKbps() const { return full_kbps_; }  // how wide it was then; 0: not known
+
+  // The first picture came through at that pace.
+  void Begin(double pace) { kbps_ = pace; }
+  // It took so long that it may have found a queue. If not, Resume goes on with its pace.
+  void BeginInDoubt(double kbps, double pace);
+
+  // The way is full, and so wide.
+  void OnFull(double kbps, int64_t now_ms);
+  // It is full, and what doesn't fit gets lost.
+  void OnOverflow(int64_t now_ms);
+  // There is a queue that no width explains: the other side's pictures are in it, too.
+  void OnOtherQueue(double seconds, int64_t now_ms);
+
+  // A picture got lost. Where that happens the way is full, whatever else it may be.
+  void OnLost() { lost_in_fall_ |= fell_from_ > 0; }
+  // The way had become longer, and wasn't full: so much as before the fall may leave.
+  void Resume();
+  // What left before the fall is too long ago to try it again.
+  void ForgetFall();
+
+  struct Calm {
+    double seconds = 0;           // since the last report
+    double used = 1;              // of the limit, by the pictures
+    bool passes_at_once = false;  // even a short queue would have shown
+    bool shows_width = false;     // small pictures tell as much as large ones
+  };
+  // The newest report shows no queue.
+  void OnCalm(const Calm& calm, int64_t now_ms);
+
+ private:
+  void Lower(double kbps, int64_t now_ms);
+
+  double kbps_ = 0;
+  bool was_full_ = false;
+  double full_kbps_ = 0;
+  int64_t calm_since_ms_ = 0;
+  double fell_from_ = 0;  // since the limit last rose; 0: it hasn't fallen
+  bool lost_in_fall_ = false;
+};
+
+}  // namespace OrvanRTC
+
+#endif  // MODULES_VBFEC_DECISIONS_WAY_LIMIT_H_

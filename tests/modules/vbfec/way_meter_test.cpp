@@ -1,0 +1,304 @@
+// What the way to a remote user carries, and the three things that it is made of.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdint>
+#include <cstdlib>
+#include <map>
+#include <vector>
+
+#include "modules/vbfec/decisions/way_meter.h"
+
+namespace OrvanRTC {
+namespace {
+
+// Small and large pictures, fifteen a second. What explains the reports is found within a step.
+TEST(WidthTrials, FindTheWidthThatExplainsTheReports) {
+  const struct {
+    const char* name;
+    double kbps;  // of the way
+    double jitter_ms;
+    double found;  // 0: none
+  } cases[] = {{"narrow", 60, 0, 60},
+               {"wider", 300, 0, 300},
+               {"with some jitter", 150, 15, 150},
+               {"free", 100000, 0, 0},
+               {"jitter alone", 100000, 80, 0}};
+  for (const auto& one : cases) {
+    WidthTrials trials;
+    double free_ms = 0;
+    for (uint32_t number = 0; number < 40; ++number) {
+      const int64_t now_ms = 1000 + 66 * int64_t{number};
+      const double fills = number % 5 == 0 ? 2.5 : 0.5;  // of the way, until the next one
+      const auto bytes = static_cast<size_t>(fills * std::min(one.kbps, 1000.0) * 66 / 8);
+      trials.OnPicture({number, bytes, bytes, now_ms, now_ms});
+      free_ms = std::max(free_ms, static_cast<double>(now_ms)) +
+                8 * static_cast<double>(bytes) / one.kbps;
+      const double jitter_ms = one.jitter_ms * (number * 7 % 10) / 10;
+      trials.OnReport(static_cast<int64_t>(free_ms + jitter_ms) + 40 - now_ms);
+      if (number % 5 != 0 || number == 0) continue;  // then it waits for certain
+      const auto width = trials.Explanation();
+      ASSERT_EQ(width.has_value(), one.found > 0) << one.name << " " << number;
+      EXPECT_NEAR(width ? width->kbps : 0, one.found, 0.25 * one.found) << one.name;
+    }
+  }
+}
+
+// From the twentieth report on they take 100 ms longer.
+TEST(WayLength, FindsOutWhyReportsTakeLonger) {
+  using Finding = WayLength::Finding;
+  const struct {
+    const char* name;
+    int64_t changes_ms;   // from one report to the next
+    int64_t after_pause;  // takes a report
+    uint32_t lost_every;  // report tells of a lost picture
+    Finding found;
+    int64_t least_ms;  // in the end
+  } cases[] = {{"a longer way", 0, 140, 100, Finding::kIsLonger, 140},
+               {"a longer way with jitter", 30, 140, 100, Finding::kIsLonger, 140},
+               {"a queue", 30, 45, 100, Finding::kIsQueue, 40},
+               {"a full queue", 0, 140, 11, Finding::kIsQueue, 40}};
+  for (const auto& one : cases) {
+    WayLength way;
+    Finding last = Finding::kNone;
+    int64_t asked_ms = 0;
+    for (uint32_t number = 0; number < 200; ++number) {
+      const int64_t now_ms = 1000 + 66 * int64_t{number};
+      int64_t took_ms = number < 20 ? 40 : 140 + one.changes_ms * (number % 3);
+      if (asked_ms > 0) took_ms = one.after_pause;
+      if (number % one.lost_every == 10) way.OnLost();
+      const Finding found = way.OnReport({now_ms - took_ms, took_ms, 0, false}, now_ms);
+      if (found != Finding::kNone) last = found;
+      if (asked_ms > 0 || found == Finding::kIsQueue) break;
+      if (way.SeemsLonger()) way.AskAfterPause(asked_ms = now_ms - 200);
+    }
+    EXPECT_EQ(last, one.found) << one.name;
+    EXPECT_EQ(way.LeastMs(), one.least_ms) << one.name;
+  }
+}
+
+// Ten reports a second, from a free way on.
+TEST(WayLimit, FallsAtOnceAndRisesSlowly) {
+  const struct {
+    const char* name;
+    void (*happens)(WayLimit& limit, int64_t now_ms);
+    int least, most;  // kbit/s, at once
+    double free_after_s;
+  } cases[] = {
+      {"full", [](WayLimit& limit, int64_t now_ms) { limit.OnFull(300, now_ms); }, 270, 270, 3.6},
+      {"full, though more may leave",
+       [](WayLimit& limit, int64_t now_ms) {
+         limit.OnFull(200, now_ms);
+         limit.OnFull(900, now_ms);
+       },
+       180, 180, 4.2},
+      {"too full", [](WayLimit& limit, int64_t now_ms) { limit.OnOverflow(now_ms); }, 75, 75, 5.5},
+      {"was longer",
+       [](WayLimit& limit, int64_t now_ms) {
+         limit.OnFull(100, now_ms);
+         limit.Resume();
+       },
+       1000, 1000, 0.2},
+      {"was no longer: pictures got lost",
+       [](WayLimit& limit, int64_t now_ms) {
+         limit.OnFull(100, now_ms);
+         limit.OnLost();
+         limit.Resume();
+       },
+       90, 90, 5.3},
+      {"says nothing", [](WayLimit& limit, int64_t now_ms) { limit.OnFull(0, now_ms); }, 25, 25,
+       6.8},
+  };
+  for (const auto& one : cases) {
+    WayLimit limit;
+    one.happens(limit, 1000);
+    EXPECT_GE(limit.Kbps(), one.least) << one.name;
+    EXPECT_LE(limit.Kbps(), one.most) << one.name;
+    int64_t now_ms = 1000;
+    while (limit.Kbps() > 0 && now_ms < 60000) {
+      now_ms += 100;
+      limit.OnCalm({.seconds = 0.1}, now_ms);
+    }
+    EXPECT_NEAR(static_cast<double>(now_ms - 1000) / 1000, one.free_after_s, 1) << one.name;
+  }
+}
+
+// Pictures of half of what the meter allows, ten a second, over a way with a queue.
+struct MeteredWay {
+  const char* name;
+  double kbps;
+  int64_t delay_ms;     // there and back
+  int64_t jitter_ms;    // of every third report
+  int lost_every;       // report; 0: none
+  int32_t least, most;  // that the meter allows after ten seconds; 0: no limit
+};
+
+TEST(WayMeter, AllowsWhatTheWayCarries) {
+  const MeteredWay cases[] = {
+      {"free", 10000, 40, 0, 0, 0, 0},         {"long", 10000, 600, 0, 0, 0, 0},
+      {"with jitter", 10000, 40, 90, 0, 0, 0}, {"loses reports", 10000, 40, 0, 2, 0, 0},
+      {"narrow", 60, 40, 0, 0, 25, 110},
+  };
+  for (const MeteredWay& one : cases) {
+    WayMeter way;
+    double free_ms = 0;
+    int32_t limit = 100;
+    std::multimap<int64_t, uint32_t> reports;
+    int64_t left_ms = 0;
+    uint32_t number = 0;
+    for (int64_t now_ms = 1000; now_ms < 11000; ++now_ms) {
+      for (; !reports.empty() && reports.begin()->first <= now_ms; reports.erase(reports.begin())) {
+        way.OnReported(
+            reports.begin()->second + 1, [](uint32_t) { return true; }, now_ms);
+        limit = way.State(now_ms).limit_kbps;
+      }
+      if (now_ms % 100 != 0 || now_ms < std::max(left_ms, way.State(now_ms).drained_ms)) continue;
+      const int32_t pace = limit == 0 ? 2000 : limit;
+      const auto bytes = static_cast<size_t>(std::min(pace, 500) * 50 / 8);
+      left_ms = now_ms + static_cast<int64_t>(8 * bytes) / pace;
+      way.OnSent({number, bytes, bytes, now_ms, left_ms});
+      free_ms = std::max(free_ms, static_cast<double>(now_ms)) +
+                8.0 * static_cast<double>(bytes) / one.kbps;
+      const int64_t late_ms = number % 3 == 1 ? one.jitter_ms : 0;
+      const int64_t arrives_ms =
+          std::max(left_ms, static_cast<int64_t>(free_ms)) + one.delay_ms + late_ms;
+      if (one.lost_every == 0 || number % one.lost_every == 0) reports.emplace(arrives_ms, number);
+      ++number;
+    }
+    EXPECT_GE(limit, one.least) << one.name;
+    EXPECT_LE(limit, one.most) << one.name;
+  }
+}
+
+// Reports get later and sooner again behind somebody's upload, while the receiver sees no queue or,
+// for comparison, tells nothing.
+TEST(WayMeter, ReportsThatWaitOnTheWayBackAreNoQueue) {
+  for (const bool sees_none : {false, true}) {
+    WayMeter way;
+    int32_t least_limit = 1000;
+    for (uint32_t number = 0; number < 300; ++number) {
+      const int64_t now_ms = 1000 + 66 * int64_t{number};
+      const int64_t waits_ms = std::abs(now_ms % 3000 - 1500) / 5;
+      way.OnSent({number, 1000, 1000, now_ms - 40, now_ms});
+      if (sees_none && number % 15 == 0) way.OnQueue(0, now_ms);
+      way.OnReported(
+          number + 1, [](uint32_t) { return true; }, now_ms + 40 + waits_ms);
+      const int32_t limit = way.State(now_ms).limit_kbps;
+      if (number > 60 && limit > 0) least_limit = std::min(least_limit, limit);
+    }
+    EXPECT_EQ(least_limit < 150, !sees_none) << least_limit;
+  }
+}
+
+// Both take 200 ms more from the third second on; only a queue is shorter after a pause.
+TEST(WayMeter, TellsALongerWayFromAQueueThatStays) {
+  for (const bool is_queue : {false, true}) {
+    WayMeter way;
+    bool was_limited = false;
+    int64_t sent_ms = 0, longest_pause_ms = 0;
+    for (uint32_t number = 0; number < 400; ++number) {
+      const int64_t now_ms = 1000 + 66 * int64_t{number};
+      if (now_ms < way.State(now_ms).drained_ms) continue;
+      const bool after_pause = now_ms - sent_ms > 300;
+      if (number > 0) longest_pause_ms = std::max(longest_pause_ms, now_ms - sent_ms);
+      sent_ms = now_ms;
+      const bool late = now_ms > 3000 && !(is_queue && after_pause);
+      way.OnSent({number, 1000, 1000, now_ms, now_ms});
+      const int64_t changes_ms = is_queue ? 30 * (number % 3) : 0;
+      const int64_t reported_ms = now_ms + (late ? 240 + changes_ms : 40);
+      way.OnReported(
+          number + 1, [](uint32_t) { return true; }, reported_ms);
+      was_limited |= way.State(reported_ms).limit_kbps > 0;
+    }
+    EXPECT_EQ(was_limited, is_queue);
+    EXPECT_EQ(longest_pause_ms > 600, is_queue) << "what stays the same is no queue";
+    EXPECT_LT(longest_pause_ms, 800);
+  }
+}
+
+// The first picture was complete with its last packet of parity: it took long to leave, not to
+// pass.
+TEST(WayMeter, TakesWhatParityMadeUpForForNoQueue) {
+  WayMeter way;
+  way.OnSent({0, 4000, 2000, 1000, 1300});
+  way.OnReported(
+      1, [](uint32_t) { return true; }, 1640);
+  EXPECT_EQ(way.State(1640).limit_kbps, 106) << "as fast as it left";
+  EXPECT_EQ(way.State(1640).drained_ms, 0);
+}
+
+// The reports before the first one may have been lost.
+TEST(WayMeter, BeginsWithTheNewestPictureThatAReportTellsOf) {
+  WayMeter way;
+  way.OnSent({0, 2000, 2000, 1000, 1100});
+  way.OnSent({1, 2000, 2000, 3000, 3100});
+  way.OnReported(
+      2, [](uint32_t) { return true; }, 3140);
+  EXPECT_EQ(way.State(3140).limit_kbps, 160) << "as fast as it left";
+  EXPECT_EQ(way.State(3140).drained_ms, 0);
+}
+
+// Without a queue the next picture takes as long.
+TEST(WayMeter, ALateFirstReportIsJudgedByTheNextPicture) {
+  const struct {
+    int64_t took_ms;  // the second picture
+    int32_t limit;
+  } cases[] = {{600, 200}, {250, 25}};
+  for (const auto& one : cases) {
+    WayMeter way;
+    const auto all_good = [](uint32_t) { return true; };
+    way.OnSent({0, 2500, 2500, 1000, 1100});
+    way.OnReported(1, all_good, 1700);
+    EXPECT_EQ(way.State(1700).limit_kbps, 40);
+    EXPECT_LE(way.State(1700).drained_ms, 1700);
+    way.OnSent({1, 500, 500, 1700, 1700});
+    way.OnReported(2, all_good, 1700 + one.took_ms);
+    EXPECT_EQ(way.State(2300).limit_kbps, one.limit) << one.took_ms;
+  }
+}
+
+// Slower pictures alone would leave it full for seconds.
+TEST(WayMeter, PicturesWaitForAQueueThatIsNearlyFullOnANarrowWay) {
+  for (const int64_t late_ms : {120, 300}) {
+    WayMeter way;
+    way.OnSent({0, 2000, 2000, 1000, 1150});
+    int64_t now_ms = 1190;
+    for (uint32_t number = 1; number < 8; ++number) {
+      way.OnReported(
+          number, [](uint32_t) { return true; }, now_ms);
+      way.OnSent({number, 300, 300, now_ms, now_ms});
+      now_ms += 40 + late_ms;
+    }
+    way.OnReported(
+        8, [](uint32_t) { return true; }, now_ms);
+    EXPECT_EQ(way.State(now_ms).drained_ms > now_ms, late_ms == 300);
+  }
+}
+
+// What it tells of the width holds at once; pictures then wait until the queue has passed. Where
+// much gets lost little comes, too, and only a long queue is one.
+TEST(WayMeter, FollowsAReceiverWhoSeesAQueueGrow) {
+  const struct {
+    int32_t kbps;
+    int64_t grown_ms;
+    uint32_t lost_every;  // picture
+    int32_t limit;
+  } cases[] = {{300, 60, 100, 270}, {300, 10, 100, 0}, {5000, 200, 100, 0}, {0, 200, 100, 25},
+               {100, 60, 100, 90},  {100, 60, 3, 0},   {100, 250, 3, 90}};
+  for (const auto& one : cases) {
+    WayMeter way;
+    for (uint32_t number = 0; number < 12; ++number) {
+      const int64_t now_ms = 1000 + 66 * int64_t{number};
+      way.OnSent({number, 4500, 4500, now_ms, now_ms});
+      if (number >= 9) continue;
+      way.OnReported(
+          number + 1, [&](uint32_t picture) { return picture % one.lost_every != 1; }, now_ms + 40);
+    }
+    way.OnGrowingQueue(one.kbps, one.grown_ms, 1800);
+    EXPECT_EQ(way.State(1800).limit_kbps, one.limit) << one.kbps << ", " << one.grown_ms;
+    EXPECT_EQ(way.State(1800).drained_ms > 1900, one.limit > 0) << one.kbps << ", " << one.grown_ms;
+  }
+}
+
+}  // namespace
+}  // namespace OrvanRTC
