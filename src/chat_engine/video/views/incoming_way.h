@@ -29,10 +29,14 @@ class IncomingWay {
     // Who comes while the way is full has waited, too.
     arrivals_.try_emplace(uid, queued_ms_).first->second.OnPacket(packet, now_ms);
     bytes_ += static_cast<int64_t>(bytes);
+    longest_gap_ms_ = std::max(longest_gap_ms_, now_ms - std::exchange(last_packet_ms_, now_ms));
     const int64_t passed_ms = now_ms - judged_ms_;
     if (passed_ms < kIntervalMs) return false;
     judged_ms_ = now_ms;
-    received_kbps_ = static_cast<int32_t>(8 * std::exchange(bytes_, 0) / passed_ms);
+    const int64_t bits = 8 * std::exchange(bytes_, 0);
+    received_kbps_ = static_cast<int32_t>(bits / passed_ms);
+    const int64_t flowed_ms = passed_ms - std::exchange(longest_gap_ms_, 0);
+    flowing_kbps_ = static_cast<int32_t>(bits / std::max<int64_t>(flowed_ms, 1));
     return true;
   }
 
@@ -44,6 +48,7 @@ class IncomingWay {
     NarrowWay::Streams streams;
     streams.senders = 0;
     streams.received_kbps = received_kbps_;
+    streams.flowing_kbps = flowing_kbps_;
     streams.lost_percent = streams.missing_percent = 100;
     for (const Sender& sender : senders) {
       const auto arrival = arrivals_.find(sender.uid);
@@ -88,7 +93,10 @@ class IncomingWay {
   int64_t judged_ms_ = 0;
   int64_t bytes_ = 0;          // since then
   int32_t received_kbps_ = 0;  // before
-  int64_t drained_ms_ = 0;     // when the pictures last didn't fill it
+  int32_t flowing_kbps_ = 0;   // the same without the longest gap
+  int64_t last_packet_ms_ = 0;
+  int64_t longest_gap_ms_ = 0;
+  int64_t drained_ms_ = 0;  // when the pictures last didn't fill it
   bool was_group_ = false;
   NarrowWay way_;
 };

@@ -26,6 +26,7 @@ class NarrowWay {
     std::optional<int64_t> queued_ms;  // how long everything waits on the way; none: no picture
     int32_t senders = 1;               // also those whose other stream comes
     int32_t received_kbps = 0;         // of all their pictures
+    int32_t flowing_kbps = 0;          // the same while they came: a way that becomes longer pauses
     bool has_begun = false;            // one of them, lately
 
     bool FillTheWay() const {
@@ -54,7 +55,6 @@ class NarrowWay {
       const bool helps = lost_percent_ <= kStillLostPercent;
       if (now_ms < until_ms_ || (FrameRate() && helps)) return;
       is_narrow_ = false;
-      lossy_since_ms_ = kNever;
       tried_ms_ = now_ms;
       return;
     }
@@ -64,7 +64,7 @@ class NarrowWay {
     // Since a stream began every picture waits, and less comes than anybody's first pictures have.
     // Until losses show it, too, the voice would have lost seconds.
     const bool is_flooded = streams.has_begun && queued_ms > kQueueMs &&
-                            streams.received_kbps < kFirstKbps * streams.senders;
+                            streams.flowing_kbps < kFirstKbps * streams.senders;
     const bool is_sure = is_flooded || (queued_ms > kShortQueueMs &&
                                         (many_missing || streams.lost_percent > kMostLostPercent));
     // A little too narrow: little of the pictures is missing, but of the voice, too, all the time.
@@ -79,7 +79,7 @@ class NarrowWay {
         now_ms - queues_since_ms_ >= kStaysFullMs && losses_in_queue_ >= kFewLosses;
     // Where it has been full from the beginning, a queue looks like a long way. Small streams let
     // it drain; if none is seen afterwards, there was none.
-    const bool again = tried_ms_ != kNever && now_ms - tried_ms_ < kFirstRestMs;
+    const bool again = tried_ms_ != kNever && now_ms - tried_ms_ < kFailsMs;
     const bool is_likely =
         !again && many_missing &&
         (streams.missing_percent > kMostMissingPercent || streams.received_kbps < kLeastKbps);
@@ -90,10 +90,10 @@ class NarrowWay {
     if (lossy_since_ms_ == kNever) lossy_since_ms_ = now_ms;
     const bool is_full = is_flooded || stays_full || streams.FillTheWay();
     if (now_ms - lossy_since_ms_ < (is_sure ? kLastsMs : kLikelyLastsMs) && !is_full) return;
-    // Each failed attempt costs some seconds of voice.
-    const int64_t first_rest_ms = is_sure ? kFirstRestMs : kLikelyRestMs;
-    rest_ms_ = again ? std::clamp(2 * rest_ms_, first_rest_ms, kLongestRestMs) : first_rest_ms;
+    // A bad moment is soon over; on a narrow way each attempt costs most of a second of voice.
+    rest_ms_ = again ? std::min(2 * rest_ms_, kLongestRestMs) : kFirstRestMs;
     is_narrow_ = true;
+    lossy_since_ms_ = kNever;
     is_in_doubt_ = !is_sure && !is_likely;
     until_ms_ = now_ms + rest_ms_;
     BeginSmallStreams(streams, now_ms);
@@ -119,9 +119,9 @@ class NarrowWay {
   static constexpr int32_t kLeastKbps = 80;   // of pictures that come over a way that isn't tiny
   static constexpr int32_t kFirstKbps = 130;  // of each sender, at least
   static constexpr int64_t kLikelyLastsMs = 2000;
-  static constexpr int64_t kLikelyRestMs = 10000;
-  static constexpr int64_t kFirstRestMs = 60000;
+  static constexpr int64_t kFirstRestMs = 20000;
   static constexpr int64_t kLongestRestMs = 480000;
+  static constexpr int64_t kFailsMs = 60000;  // an attempt; later it is another bad moment
 
   static constexpr int32_t kFrameRates[] = {0, 1, 2, 3, 4, 5};
   static constexpr int32_t kAllPictures = 7;
@@ -157,8 +157,8 @@ class NarrowWay {
       const bool sinks =
           streams.lost_percent < lost_percent_ || streams.lost_percent <= kLittleLoss;
       if (sinks) sinking_ms_ = now_ms;
-      loses = streams.lost_percent >= lost_percent_ + kNewLossPercent ||
-              now_ms - sinking_ms_ >= kStepWorksMs;
+      loses = streams.any_missing && (streams.lost_percent >= lost_percent_ + kNewLossPercent ||
+                                      now_ms - sinking_ms_ >= kStepWorksMs);
       lost_percent_ = streams.lost_percent;
     }
     if (loses || (waits && now_ms - drained_ms_ >= kQueueLastsMs)) {

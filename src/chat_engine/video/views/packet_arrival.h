@@ -71,9 +71,10 @@ class PacketArrival {
       figures.has_begun = now_ms - begun_ms_ < kBeginsMs && now_ms - first_ms_ > kBurstMs;
     }
     least_ms_.reset();
-    if (expected_ >= kEnoughPackets) {
+    if (expected_ >= kEnoughPackets || (expected_ > 0 && now_ms - counted_ms_ >= kCountedMs)) {
       missing_percent_ = 100 * (expected_ - arrived_) / expected_;
       expected_ = arrived_ = 0;
+      counted_ms_ = now_ms;
     }
     figures.missing_percent = missing_percent_;
     return figures;
@@ -116,7 +117,8 @@ class PacketArrival {
   static constexpr int64_t kSilentMs = 2000;
   static constexpr int64_t kLatestMs = 400;  // behind a later one
   static constexpr int32_t kEnoughPackets = 20;
-  static constexpr int64_t kBeginsMs = 3000;  // by then it has its full rate
+  static constexpr int64_t kCountedMs = 1500;  // a flood's losses don't outlive it
+  static constexpr int64_t kBeginsMs = 3000;   // by then it has its full rate
   static constexpr int64_t kBurstMs = 100;
   static constexpr int32_t kTicksPerMs = 90;
   static constexpr int64_t kBaseMs = 30000;        // clocks drift, and a way may become longer
@@ -130,6 +132,7 @@ class PacketArrival {
   uint16_t newest_ = 0;                         // sequence number
   int32_t expected_ = 0, arrived_ = 0;          // packets
   int32_t missing_percent_ = 0;
+  int64_t counted_ms_ = 0;  // when that was new
 
   // How long pictures took; only differences count.
   int64_t first_queued_ms_;
