@@ -24,6 +24,8 @@ class ChEVideoSync : public CountedInterface {
   virtual int32_t GetNTP(uint32_t uid, int32_t* seconds, int32_t* fraction) = 0;
   virtual int32_t GetLeastRequiredDelayMS(uint32_t uid, int32_t* delay_ms) = 0;
   virtual int32_t GetLastPacketTime(uint32_t uid, int64_t* time_ms) = 0;
+  // Users whose voice has begun to come, so far. Asked with each picture.
+  virtual uint32_t CountComers() = 0;
 
   // Set by the video engine: the file that plays as microphone begins anew before the next packet.
   std::atomic<bool> rewind_requested{false};

@@ -100,4 +100,8 @@ int32_t ChEVideoSyncImpl::GetLastPacketTime(uint32_t uid, int64_t* time_ms) {
   return report_.RequireInitialized() ? shared_.mixer()->GetLastPacketTime(uid, time_ms) : -1;
 }
 
+uint32_t ChEVideoSyncImpl::CountComers() {
+  return shared_.mixer() ? shared_.mixer()->CountComers() : 0;
+}
+
 }  // namespace OrvanRTC

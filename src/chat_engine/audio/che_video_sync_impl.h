@@ -20,6 +20,7 @@ class ChEVideoSyncImpl : public ChEVideoSync {
   int32_t GetNTP(uint32_t uid, int32_t* seconds, int32_t* fraction) override;
   int32_t GetLeastRequiredDelayMS(uint32_t uid, int32_t* delay_ms) override;
   int32_t GetLastPacketTime(uint32_t uid, int64_t* time_ms) override;
+  uint32_t CountComers() override;
 
  protected:
   explicit ChEVideoSyncImpl(ChESharedData* shared);

@@ -50,6 +50,7 @@ class OutputMixer {
   virtual int32_t GetPlayoutTimestamp(uint32_t uid, uint32_t* timestamp) = 0;
   virtual int32_t GetAverageDelay(uint32_t uid, int32_t* delay_ms) = 0;
   virtual int32_t GetLastPacketTime(uint32_t uid, int64_t* time_ms) = 0;
+  virtual uint32_t CountComers() = 0;  // players made so far; without a lock
 
   virtual int32_t EnableStereoPlayout(bool enable) = 0;
   virtual int32_t SetVolumeReportEnable(int32_t interval_ms, int32_t smoothing) = 0;

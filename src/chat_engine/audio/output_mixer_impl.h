@@ -47,6 +47,7 @@ class OutputMixerImpl final : public OutputMixer {
   int32_t GetPlayoutTimestamp(uint32_t uid, uint32_t* timestamp) override;
   int32_t GetAverageDelay(uint32_t uid, int32_t* delay_ms) override;
   int32_t GetLastPacketTime(uint32_t uid, int64_t* time_ms) override;
+  uint32_t CountComers() override { return comers_; }
   int32_t EnableStereoPlayout(bool enable) override;
   int32_t SetVolumeReportEnable(int32_t interval_ms, int32_t smoothing) override;
 
@@ -109,6 +110,7 @@ class OutputMixerImpl final : public OutputMixer {
   std::map<uint32_t, Player> players_;
   PlayerSettings settings_;
 
+  std::atomic<uint32_t> comers_{0};
   std::atomic<bool> stereo_{false};
   std::atomic<int32_t> recap_interval_{24};  // in blocks, like the next one
   std::atomic<int32_t> volume_interval_{10};

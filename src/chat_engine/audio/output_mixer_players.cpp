@@ -34,7 +34,10 @@ OutputMixerImpl::Player OutputMixerImpl::FindOrCreate(uint32_t uid) {
     std::lock_guard<std::mutex> guard(lock_);
     if (settings == settings_) {
       const auto [it, is_new] = players_.emplace(uid, player);
-      if (is_new) ChoosePlaceOf(player.get());
+      if (is_new) {
+        ++comers_;
+        ChoosePlaceOf(player.get());
+      }
       return it->second;  // of another thread, if that was faster
     }
     settings = settings_;

@@ -187,7 +187,9 @@ class VideoEncoder {
   virtual int32_t AddStream(uint32_t uid, const std::shared_ptr<BcManager>& manager) = 0;
   virtual int32_t RemoveStream(uint32_t uid) = 0;
   virtual int32_t ClearStreams() = 0;
-  virtual int32_t SetEncoderMode(int32_t mode) = 0;  // 1: begin anew with a key frame
+  // 1: begin anew with a key frame. 2: somebody has come who can't say what he gets; where only the
+  // small stream is watched, he sees the main one once.
+  virtual int32_t SetEncoderMode(int32_t mode) = 0;
   virtual int32_t EncoderStatistics(VideoEncoderStatistics* statistics) = 0;
 };
 

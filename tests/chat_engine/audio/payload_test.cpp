@@ -177,6 +177,7 @@ class NotingMixer : public OutputMixer {
   int32_t GetPlayoutTimestamp(uint32_t, uint32_t*) override { return 0; }
   int32_t GetAverageDelay(uint32_t, int32_t*) override { return 0; }
   int32_t GetLastPacketTime(uint32_t, int64_t*) override { return 0; }
+  uint32_t CountComers() override { return 0; }
   int32_t EnableStereoPlayout(bool) override { return 0; }
   int32_t SetVolumeReportEnable(int32_t, int32_t) override { return 0; }
   int32_t StartRenderFarendAudioFile(const char*, int32_t, bool, bool) override { return 0; }

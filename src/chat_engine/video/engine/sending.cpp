@@ -1,6 +1,8 @@
 // One picture's way out: to the encoder, and as packets from it to the host.
 #include <optional>
+#include <utility>
 
+#include "chat_engine/audio/che_video_sync.h"
 #include "chat_engine/video/engine/video_engine_impl.h"
 #include "common_video/video_stats.h"
 #include "engine_profile/engine_profile.h"
@@ -10,6 +12,7 @@ namespace OrvanRTC {
 namespace {
 
 constexpr int32_t kLiveStream = 3;
+constexpr int32_t kShowToComers = 2;  // for SetEncoderMode
 constexpr int32_t kSingleStreamFlag = 1;
 constexpr int32_t kHardwareFlag = 4;
 
@@ -45,6 +48,9 @@ void VideoEngineImpl::DeliverFrame(I420VideoFrame& frame, std::span<const uint32
   }
   const VideoCodecType type = sending_module_->SendCodecType();
   if (type == kVideoCodecUnknown) return;
+  // Of one without a camera it may be all that is heard until he gets a picture.
+  const uint32_t comers = audio_sync_ ? audio_sync_->CountComers() : 0;
+  if (std::exchange(comers_, comers) != comers) sending_module_->SetEncoderMode(kShowToComers);
   CodecSpecificInfo info;
   info.codec_type = type;
   if (sending_module_->AddVideoFrame(picture, processing_->ContentMetrics(), &info) != 0) {

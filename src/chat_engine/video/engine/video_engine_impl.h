@@ -320,6 +320,7 @@ class VideoEngineImpl final : public VideoEngineControl,
 
   // Sending.
   std::mutex picture_lock_;  // one picture at a time on the way to the encode queue
+  uint32_t comers_ = 0;      // whose voice was heard; guarded by it
   std::atomic<bool> local_send_{true};
   std::atomic<int32_t> capture_device_index_{0};  // 0.. cameras, 1024 engine-fed, 2048, 2049 screen
   std::atomic<int32_t> orientation_base_{90};     // degrees, of the camera

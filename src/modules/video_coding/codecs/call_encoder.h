@@ -53,16 +53,30 @@ class CallEncoder : public VideoEncoder {
 
  protected:
   // Nobody would see this picture of the main stream. One every few seconds is for those who watch
-  // and never report: a key picture.
+  // and never report: a key picture. Whoever has just come gets one at once; his reports on it ask
+  // for more.
   bool IsMainUnseen() {
     constexpr int64_t kIntervalMs = 10000;
+    constexpr int64_t kIntervalOfComersMs = 1000;
     const int64_t now_ms = TickTime::NowMs();
-    if (receivers_.AllTakeSmallStream() && now_ms - last_seen_main_ms_ < kIntervalMs) return true;
+    const bool is_for_comer = somebody_came_ && now_ms - last_seen_main_ms_ >= kIntervalOfComersMs;
+    if (receivers_.AllTakeSmallStream()) {
+      if (!is_for_comer && now_ms - last_seen_main_ms_ < kIntervalMs) return true;
+      // Nobody could confirm those before, so they say nothing of his way.
+      if (is_for_comer) pictures_.BeginAnew(true);
+    }
     last_seen_main_ms_ = now_ms;
+    somebody_came_ = false;
     return false;
   }
 
-  void BeginAnew(bool force_key_frame) {
+  // See SetEncoderMode.
+  void ChangeMode(int32_t mode) {
+    if (mode == 2) {
+      somebody_came_ = true;
+      return;
+    }
+    const bool force_key_frame = mode != 0;
     if (force_key_frame && pictures_.IsKeyUnderWay(TickTime::NowMs())) return;
     pictures_.BeginAnew(force_key_frame);
   }
@@ -79,7 +93,7 @@ class CallEncoder : public VideoEncoder {
     return true;
   }
   PacketPlan PlanSmallStream(size_t bytes, int32_t fec_level) const {
-    constexpr int32_t kSlowKbps = 60, kSparingKbps = 150;
+    constexpr int32_t kSlowKbps = 90, kSparingKbps = 150;
     const int32_t kbps = small_stream_is_slow_      ? kSlowKbps
                          : small_stream_is_sparing_ ? kSparingKbps
                                                     : 0;
@@ -90,6 +104,7 @@ class CallEncoder : public VideoEncoder {
   ReceiverFeedbackSet receivers_;
   PictureControl pictures_;  // of the main stream; counts in the custom codec mode
   int64_t last_seen_main_ms_ = 0;
+  bool somebody_came_ = false;  // since then
   int64_t last_small_ms_ = 0;
   bool small_stream_is_slow_ = false;     // has fewer pictures
   bool small_stream_is_sparing_ = false;  // leaves room on somebody's narrow way

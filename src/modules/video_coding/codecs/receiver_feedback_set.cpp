@@ -16,7 +16,7 @@ constexpr int32_t kNoRoundTripMs = 100000;
 constexpr int64_t kSmallStreamBeginsMs = 1200;  // with its next key picture
 constexpr int64_t kRarePictureMs = 4000;        // for whose way no picture a second fits
 constexpr int32_t kNextToNone = 2;              // pictures a second
-constexpr int32_t kMoreForOthers = 2;
+constexpr int32_t kEnoughForOthers = 5;
 
 float FactorForInterval(int32_t interval_ms) {
   if (interval_ms <= 200) return 0.78f;
@@ -76,7 +76,7 @@ int64_t ReceiverFeedbackSet::SmallStreamIntervalMs() const {
     fewest = std::min(fewest, wanted);
   }
   // Whose way has hardly room for the voice gets what the others want, too.
-  if (fewest <= kNextToNone) most = std::min(most, fewest + kMoreForOthers);
+  if (fewest <= kNextToNone && fewest < most) most = std::min(most, kEnoughForOthers);
   if (most < 0 || most == kAll) return 0;
   return most == 0 ? kRarePictureMs : 1000 / most;
 }
@@ -95,6 +95,26 @@ void ReceiverFeedbackSet::ForEachThatCounts(Function function) const {
     if (!TakesPart(receiver)) continue;
     if (nobody_counts || audience_.Counts(uid)) function(*receiver.manager);
   }
+}
+
+// Whoever takes the small stream shows no limit of the main one.
+template <typename Function>
+bool ReceiverFeedbackSet::ForEachThatSetsRate(Function function) const {
+  const auto takes_main = [this](const auto& entry) {
+    return TakesPart(entry.second) && !entry.second.takes_small;
+  };
+  const auto counts = [&](const auto& entry) {
+    return takes_main(entry) && audience_.Counts(entry.first);
+  };
+  if (std::ranges::none_of(receivers_, takes_main)) {
+    ForEachThatCounts(function);
+    return true;
+  }
+  const bool any_counts = std::ranges::any_of(receivers_, counts);
+  for (const auto& entry : receivers_) {
+    if (any_counts ? counts(entry) : takes_main(entry)) function(*entry.second.manager);
+  }
+  return any_counts || !audience_.AnybodyCounts();
 }
 
 // --- Settings ---
@@ -223,7 +243,7 @@ bool ReceiverFeedbackSet::IsAnybodyBehind() const {
 
 WayState ReceiverFeedbackSet::BestWay() const {
   std::optional<WayState> best;
-  ForEachThatCounts([&](const BcManager& manager) {
+  const bool waits = ForEachThatSetsRate([&](const BcManager& manager) {
     const WayState way = manager.GetWay();
     if (!best) {
       best = way;
@@ -235,7 +255,12 @@ WayState ReceiverFeedbackSet::BestWay() const {
     best->width_kbps = std::max(best->width_kbps, way.width_kbps);
     best->drained_ms = std::min(best->drained_ms, way.drained_ms);
   });
-  return best.value_or(WayState());
+  if (!best) return {};
+  if (!waits) {  // for one who doesn't follow, while others do
+    best->is_overdue = false;
+    best->drained_ms = 0;
+  }
+  return *best;
 }
 
 int32_t ReceiverFeedbackSet::MaxBadFrameCount() const {
@@ -334,14 +359,14 @@ ReceiverFeedbackSet::Bandwidth ReceiverFeedbackSet::CheckBandwidth(int32_t pictu
 
 int32_t ReceiverFeedbackSet::MaxTotalRate() const {
   int32_t largest = 0;
-  ForEachThatCounts(
+  ForEachThatSetsRate(
       [&](const BcManager& manager) { largest = std::max(largest, manager.GetTotalRate()); });
   return largest;
 }
 
 int32_t ReceiverFeedbackSet::MaxVideoBandwidth() const {
   int32_t largest = 0;
-  ForEachThatCounts([&](const BcManager& manager) {
+  ForEachThatSetsRate([&](const BcManager& manager) {
     largest = std::max(largest, manager.GetMaxVideoBandwidth());
   });
   return largest;

@@ -130,6 +130,9 @@ class ReceiverFeedbackSet {
   // With the manager; of all of them while nobody counts.
   template <typename Function>
   void ForEachThatCounts(Function function) const;
+  // Those who take the main stream, if anybody does. False when none of them counts, but others do.
+  template <typename Function>
+  bool ForEachThatSetsRate(Function function) const;
 
   const bool small_stream_reports_;
   std::map<uint32_t, Receiver> receivers_;  // by stream id

@@ -52,6 +52,7 @@ class SettableVoice : public ChEVideoSync {
   int32_t GetNTP(uint32_t, int32_t*, int32_t*) override { return -1; }
   int32_t GetLeastRequiredDelayMS(uint32_t, int32_t*) override { return -1; }
   int32_t GetLastPacketTime(uint32_t, int64_t*) override { return -1; }
+  uint32_t CountComers() override { return 0; }
 };
 
 class NotedPictures : public ViESyncCallback {

@@ -102,7 +102,10 @@ class CallMember : public EncodedImageCallback, public CodecObserver {
   // --- What comes ---
 
   void OnPacket(const CallPacket& packet) {
-    if (packet.kind == CallPacket::Kind::kVoice) return;
+    if (packet.kind == CallPacket::Kind::kVoice) {
+      encoder_->SetEncoderMode(2);  // the first one of a user
+      return;
+    }
     RemoteUser& other = Other(packet.from);
     switch (packet.kind) {
       case CallPacket::Kind::kPicture:

@@ -211,7 +211,7 @@ class CallOnWays {
         if (at_ms < 0) continue;
         second.voice_late_ms += at_ms - now_ms_;
         What(uid, packet.from).voice_late_ms.push_back(at_ms - now_ms_);
-        continue;
+        if (std::exchange(heard_[{uid, packet.from}], true)) continue;
       }
       if (at_ms < 0 || gets_nothing[uid]) continue;
       Later(at_ms, uid, [this, uid = uid, member = member.get(), shared] {
@@ -269,6 +269,7 @@ class CallOnWays {
   };
   std::map<std::pair<uint32_t, uint32_t>, Stream> streams_;  // by receiver and sender
   std::map<std::pair<uint32_t, uint32_t>, Seen> seen_;       // the same
+  std::map<std::pair<uint32_t, uint32_t>, bool> heard_;      // the same
 };
 
 // What each user got in each second.

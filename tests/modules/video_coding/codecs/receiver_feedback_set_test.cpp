@@ -98,6 +98,22 @@ TEST(ReceiverFeedbackSet, ReportsWaitForThoseOfSlowerReceivers) {
   EXPECT_EQ(Text(set.TakeReports()), "2/2: 112 113");
 }
 
+// The small stream's pictures have the same numbers, but not the same size.
+TEST(ReceiverFeedbackSet, PicturesOfTheOtherStreamDontMeasureAWay) {
+  BcManager::SetDualStreamMode(true);
+  for (const bool takes_small : {false, true}) {
+    const Receiver receiver;
+    receiver.manager->SetLowStreamRequest(takes_small ? 1 : 0);
+    ReceiverFeedbackSet set;
+    set.AddStream(1, receiver.manager);
+    const int64_t now_ms = TickTime::NowMs();
+    set.ReportSent({1, 4500, 4500, now_ms - 700, now_ms - 600});
+    receiver.Report(1, "1");
+    EXPECT_EQ(receiver.manager->GetWay().limit_kbps == 0, takes_small);
+  }
+  BcManager::SetDualStreamMode(false);
+}
+
 TEST(ReceiverFeedbackSet, KeyFrameRequests) {
   const Receiver first, second, third;
   ReceiverFeedbackSet set;
@@ -204,7 +220,7 @@ TEST(ReceiverFeedbackSet, TheBestWayPacesTheSmallStream) {
     set.AddStream(uid++, receiver->manager);
   }
   weaker.AskForFrameRate(0);
-  EXPECT_EQ(set.SmallStreamIntervalMs(), 500) << "the other one would take all";
+  EXPECT_EQ(set.SmallStreamIntervalMs(), 200) << "the other one would take all";
   weak.AskForFrameRate(2);
   EXPECT_EQ(set.SmallStreamIntervalMs(), 500);
   set.RemoveStream(1);

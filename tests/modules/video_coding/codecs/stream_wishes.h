@@ -98,7 +98,7 @@ class StreamWishes {
   Wishes Choose() {
     Wishes wishes;
     const std::vector<uint32_t> uids = Senders();
-    if (!chooses_ && uids.size() < 4) return {};
+    if (!chooses_ && uids.size() >= 4) return {};
     for (const uint32_t uid : uids) {
       User& user = users_[uid];
       if (!way_.IsNarrow() && uids.size() > 1 && !user.is_shown) continue;

@@ -23,6 +23,7 @@ constexpr int32_t kSyncInterval = 6;
 constexpr int32_t kSecondKeyFrameInterval = 6;
 constexpr int32_t kSecondSpsId = 10;
 constexpr int32_t kStrongestFecLevel = 1;
+constexpr int32_t kSparingKbps = 12;  // of the small stream, on narrow ways
 constexpr int32_t kFecLevelOfNarrowWays = 3;
 constexpr int32_t kGoodQuantiser = 18;  // below it a larger picture would look better
 constexpr int32_t kFairQuantiser = 31;
@@ -237,7 +238,8 @@ int32_t AVEncoder::EncodeSecond(const I420VideoFrame& frame) {
   scaler.Set(frame.Width(), frame.Height(), second_.settings.i_width, second_.settings.i_height,
              kVideoI420, kVideoI420, kScaleBox);
   if (scaler.Scale(frame, &second_picture_) != 0) return kVcmError;
-  Control(second_.session.get(), kH264SetBitrate, control_.SecondKbps());
+  Control(second_.session.get(), kH264SetBitrate,
+          small_stream_is_sparing_ ? kSparingKbps : control_.SecondKbps());
 
   const uint8_t* data = nullptr;
   const int32_t size = Code(second_, second_picture_, &data);
@@ -404,7 +406,7 @@ int32_t AVEncoder::SetFecMode(int32_t mode, int32_t interval_ms) {
 }
 
 int32_t AVEncoder::SetEncoderMode(int32_t mode) {
-  BeginAnew(mode != 0);
+  ChangeMode(mode);
   return kAnswerToMode;
 }
 

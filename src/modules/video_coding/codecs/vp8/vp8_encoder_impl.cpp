@@ -23,8 +23,8 @@ constexpr uint16_t kPictureIdMask = 0x7FFF;
 constexpr uint32_t kTicksPerSecond = 90000;
 constexpr uint32_t kRealTime = 1;  // deadline
 constexpr int32_t kNoReferenceItself = 4;
-constexpr int32_t kSparingKeyInterval = 6;  // pictures of the small stream, on narrow ways
-constexpr int32_t kSparingQuantiser = 80;
+constexpr int32_t kSparingKeyInterval = 20;  // pictures of the small stream, on narrow ways
+constexpr int32_t kSparingQuantiser = 110;
 constexpr int32_t kProtectedQuantiser = 60;  // leaves room for the parity
 constexpr int32_t kAloneQuantiser = 40;      // finer ones need more than anybody asks for
 
@@ -447,7 +447,7 @@ int32_t VP8EncoderImpl::StopYuvTestInput() {
 }
 
 int32_t VP8EncoderImpl::SetEncoderMode(int32_t mode) {
-  BeginAnew(mode != 0);
+  ChangeMode(mode);
   return kVcmOk;
 }
 
