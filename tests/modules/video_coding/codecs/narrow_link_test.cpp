@@ -11,6 +11,7 @@
 #include <tuple>
 #include <vector>
 
+#include "tests/modules/video_coding/codecs/random_ways.h"
 #include "tests/modules/video_coding/codecs/way_cases.h"
 
 namespace OrvanRTC {
@@ -164,6 +165,48 @@ INSTANTIATE_TEST_SUITE_P(Codecs, NarrowLink,
                                std::get<0>(one.param) == kVideoCodecVP8 ? "VP8" : "H264";
                            return std::string(codec) + std::get<1>(one.param).name;
                          });
+
+// A call of a minute over one of the random ways. Whoever has it worse gets at least, and at most,
+// so much: only a fault reaches these limits. How good calls are, "./run ways" tells.
+struct RandomCall {
+  uint32_t way;
+  VideoCodecType codec;
+  WayFigures limits;
+};
+void PrintTo(const RandomCall& call, std::ostream* out) { *out << "way " << call.way; }
+
+class RandomWays : public testing::TestWithParam<RandomCall> {};
+
+TEST_P(RandomWays, HaveNoLastingTrouble) {
+  constexpr double kLengthS = 60;
+  const auto& [way, codec, limits] = GetParam();
+  CallOnRandomWay(way, codec, 2, kLengthS, [&](CallOnWays& call) {
+    for (const uint32_t viewer : {1, 2}) {
+      SCOPED_TRACE(RandomWayDrawer(way, viewer).Draw(kLengthS).text);
+      const WayFigures got = FiguresOf(call.What(viewer, 3 - viewer), kLengthS);
+      EXPECT_GE(got.pictures, limits.pictures);
+      EXPECT_LE(got.still_s, limits.still_s);
+      EXPECT_LE(got.voice_lost, limits.voice_lost);
+    }
+  });
+}
+
+constexpr RandomCall kRandomCalls[] = {
+    {0, kVideoCodecH264, {.pictures = 5.5, .still_s = 5, .voice_lost = 9}},
+    {1, kVideoCodecVP8, {.pictures = 5.5, .still_s = 6, .voice_lost = 20}},
+    {2, kVideoCodecH264, {.pictures = 9, .still_s = 4, .voice_lost = 9}},
+    {3, kVideoCodecVP8, {.pictures = 7, .still_s = 5, .voice_lost = 9}},
+    {4, kVideoCodecH264, {.pictures = 6, .still_s = 4, .voice_lost = 6}},
+    {5, kVideoCodecVP8, {.pictures = 9, .still_s = 7, .voice_lost = 11}},
+    {6, kVideoCodecH264, {.pictures = 4, .still_s = 7, .voice_lost = 19}},
+    {7, kVideoCodecVP8, {.pictures = 6.5, .still_s = 5, .voice_lost = 7}},
+    {8, kVideoCodecH264, {.pictures = 9, .still_s = 5, .voice_lost = 7}},
+    {9, kVideoCodecVP8, {.pictures = 8, .still_s = 8, .voice_lost = 15}},
+    {10, kVideoCodecH264, {.pictures = 6.5, .still_s = 5, .voice_lost = 8}},
+    {11, kVideoCodecVP8, {.pictures = 8, .still_s = 5, .voice_lost = 8}},
+};
+INSTANTIATE_TEST_SUITE_P(Dozen, RandomWays, testing::ValuesIn(kRandomCalls),
+                         [](const auto& one) { return std::to_string(one.param.way); });
 
 }  // namespace
 }  // namespace OrvanRTC

@@ -94,7 +94,9 @@ void Run(uint32_t way, VideoCodecType codec, const Options& options, Call* resul
 // Each call in a process of its own, as engines share some state, and as many as there are
 // processors.
 void RunAll(const Options& options, Call* calls, size_t count) {
-  for (int i = 0; i < 100; ++i) FilmedPicture(640, 360, i);  // once for all of them
+  for (int i = 0; i < 100; ++i) {  // once for all of them
+    FilmedPicture(kRandomCallWidth, kRandomCallHeight, i);
+  }
   const size_t most = std::max(1u, std::thread::hardware_concurrency());
   for (size_t started = 0, ended = 0; ended < count;) {
     if (started < count && started - ended < most) {

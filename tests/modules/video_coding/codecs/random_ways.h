@@ -149,10 +149,13 @@ inline WayFigures FiguresOf(const Seen& seen, double length_s) {
   return figures;
 }
 
+// Small, so that many calls take little time.
+constexpr int kRandomCallWidth = 448, kRandomCallHeight = 256;
+
 // Each of the users has a way of his own.
 inline void CallOnRandomWay(uint32_t way, VideoCodecType codec, uint32_t users, double length_s,
                             const std::function<void(CallOnWays&)>& judge) {
-  CallOnWays call(codec, 640, 360);
+  CallOnWays call(codec, kRandomCallWidth, kRandomCallHeight);
   call.seed = way;
   for (uint32_t uid = 1; uid <= users; ++uid) {
     call.Join(uid, RandomWayDrawer(way, uid).Draw(length_s).stretches);
