@@ -51,7 +51,8 @@ void ResidualEcho::Update(const EchoSpectrum& near, const EchoSpectrum& filtered
                           const float near_power[kEchoBins], const float filtered_power[kEchoBins],
                           bool far_is_audible) {
   Smooth(near, filtered);
-  NoticeLoss(near, filtered, near_power, filtered_power);
+  // Otherwise a voice that begins would be taken for an echo that has gone.
+  if (far_is_audible) NoticeLoss(near, filtered, near_power, filtered_power);
   FollowLikeness(filtered_power);
   float excess_db = 0, weights = 0, all_output = 1, all_echo = 1;
   for (int b = 0; b < kBands; ++b) {
