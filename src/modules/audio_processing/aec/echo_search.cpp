@@ -45,7 +45,7 @@ void EchoSearch::Add(const float* near, const float* filtered, int filter_place,
   } else if (is_on_ && --blocks_left_ == 0) {
     blocks_with_echo_ = 0;
     is_on_ = has_moved_ = false;
-  } else if (is_on_ && !doubts_filter && !seems_lost && !is_learning) {
+  } else if (is_on_ && !doubts_filter && RemovesEcho() && !is_learning) {
     is_on_ = has_moved_ = false;
   }
 }

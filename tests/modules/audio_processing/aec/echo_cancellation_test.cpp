@@ -313,6 +313,26 @@ TEST(EchoDelayTest, FindsTheEchoThatMovesInMidCall) {
   }
 }
 
+// The other side takes breath before there was enough to find the echo by.
+TEST(EchoDelayTest, FindsTheEchoThatMovesBeforeAPause) {
+  for (double seconds : {12.75, 13.5, 14.25, 14.5}) {
+    SCOPED_TRACE(testing::Message() << "after " << seconds);
+    Canceller call(16000, {.delay_mode = 1, .metrics_mode = true, .delay_logging = true});
+    call.stated_delay_ms = 75;
+    call.room.delay_ms = 80;
+    call.room.far_talks = true;
+    call.Run(seconds);
+    call.room.delay_ms = 60;
+    call.Run(0.1);
+    call.room.far_talks = false;
+    call.Run(0.4);
+    call.room.far_talks = true;
+    call.Run(0.3);
+    const Heard heard = call.Run(1);
+    EXPECT_LT(heard.out_db, heard.in_db - 25);
+  }
+}
+
 // What a busy machine does to the devices.
 TEST(EchoDelayTest, KeepsTheEchoAwayWhileTheDevicesStumble) {
   const struct {
