@@ -51,13 +51,13 @@ TEST(WayLength, FindsOutWhyReportsTakeLonger) {
     const char* name;
     int64_t changes_ms;   // from one report to the next
     int64_t after_pause;  // takes a report
-    uint32_t lost_every;  // report tells of a lost picture
+    double loss;          // of the packets, as a report says each second
     Finding found;
     int64_t least_ms;  // in the end
-  } cases[] = {{"a longer way", 0, 140, 100, Finding::kIsLonger, 140},
-               {"a longer way with jitter", 30, 140, 100, Finding::kIsLonger, 140},
-               {"a queue", 30, 45, 100, Finding::kIsQueue, 40},
-               {"a full queue", 0, 140, 11, Finding::kIsQueue, 40}};
+  } cases[] = {{"a longer way", 0, 140, 0.01, Finding::kIsLonger, 140},
+               {"a longer way with jitter", 30, 140, 0.01, Finding::kIsLonger, 140},
+               {"a queue", 30, 45, 0, Finding::kIsQueue, 40},
+               {"a full queue", 0, 140, 0.2, Finding::kIsQueue, 40}};
   for (const auto& one : cases) {
     WayLength way;
     Finding last = Finding::kNone;
@@ -66,7 +66,7 @@ TEST(WayLength, FindsOutWhyReportsTakeLonger) {
       const int64_t now_ms = 1000 + 66 * int64_t{number};
       int64_t took_ms = number < 20 ? 40 : 140 + one.changes_ms * (number % 3);
       if (asked_ms > 0) took_ms = one.after_pause;
-      if (number % one.lost_every == 10) way.OnLost();
+      if (number % 15 == 0) way.OnLoss(number > 20 ? one.loss : 0);
       const Finding found = way.OnReport({now_ms - took_ms, took_ms, 0, false}, now_ms);
       if (found != Finding::kNone) last = found;
       if (asked_ms > 0 || found == Finding::kIsQueue) break;
@@ -254,6 +254,31 @@ TEST(WayMeter, ALateFirstReportIsJudgedByTheNextPicture) {
     way.OnSent({1, 500, 500, 1700, 1700});
     way.OnReported(2, all_good, 1700 + one.took_ms);
     EXPECT_EQ(way.State(2300).limit_kbps, one.limit) << one.took_ms;
+  }
+}
+
+// Pictures come with their parity, but what doesn't fit gets lost.
+TEST(WayMeter, WhatIsLateAndLosesPacketsIsFull) {
+  const struct {
+    const char* name;
+    int64_t late_ms, jitter_ms;
+    double loss;
+    int32_t limit;
+  } cases[] = {{"full", 100, 0, 0.3, 270},
+               {"only loses", 0, 0, 0.3, 0},
+               {"only longer", 100, 0, 0.01, 0},
+               {"jitter", 100, 120, 0.3, 0}};
+  for (const auto& one : cases) {
+    WayMeter way;
+    for (uint32_t number = 0; number < 20; ++number) {
+      const int64_t now_ms = 1000 + 66 * int64_t{number};
+      way.OnSent({number, 100, 100, now_ms, now_ms});
+      const int64_t late_ms = (number > 14 ? one.late_ms : 0) + one.jitter_ms * (number % 2);
+      way.OnReported(
+          number + 1, [](uint32_t) { return true; }, now_ms + 40 + late_ms);
+    }
+    way.OnLoss(one.loss, 300, 2300);
+    EXPECT_EQ(way.State(2300).limit_kbps, one.limit) << one.name;
   }
 }
 

@@ -56,11 +56,13 @@ void SendDecisions::OnNetworkReport(const NetworkReport& report, int64_t now_ms)
   const int64_t queue_ms = int64_t{std::ranges::max(known)} - report.shorter_ms;
   // The first reports of a narrow way that is full from the beginning know of no empty one.
   if (reports_ >= kFewestReports) way_.OnQueue(queue_ms, now_ms);
+  const int32_t kbps = SaturateToInt32(int64_t{report.bandwidth_kbps});
+  way_.OnLoss(report.loss, kbps, now_ms);
   // On a way that loses much little arrives, too; a queue there shows more clearly.
   const int32_t grows_percent =
       report.bandwidth_kbps < kNarrowWay ? kSurelyGrowsPercent : kGrowsPercent;
   if (report.faster_percent < -grows_percent) {
-    way_.OnGrowingQueue(static_cast<int32_t>(report.bandwidth_kbps), queue_ms, now_ms);
+    way_.OnGrowingQueue(kbps, queue_ms, now_ms);
   }
 }
 

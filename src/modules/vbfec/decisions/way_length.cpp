@@ -21,7 +21,7 @@ constexpr int kSteadyReports = 8;
 constexpr int64_t kRareMs = 250;  // few pictures leave no queue that changes
 
 constexpr int64_t kInDoubtMs = 2000;
-constexpr int kMostLost = 2;
+constexpr double kSomeLoss = 0.05;
 
 }  // namespace
 
@@ -45,12 +45,14 @@ void WayLength::Remember(int64_t took_ms, int64_t now_ms) {
                   static_cast<double>(RecentLeastMs() - least_ms_) > kLongerMs;
 }
 
-// A full queue looks the same, but loses pictures, and goes when they wait for it.
+void WayLength::OnLoss(double share) { loses_some_ = share > kSomeLoss; }
+
+// A full queue looks the same, but loses packets, and goes when pictures wait for it.
 bool WayLength::IsSteady(const Report& report, int64_t now_ms) {
   const bool is_rare = now_ms - std::exchange(last_report_ms_, now_ms) > kRareMs;
   const double most_ms = std::min(kSteadyMs + 3 * report.jitter_ms, kMostSteadyMs);
   const double change_ms = static_cast<double>(report.took_ms) - steady_ms_;
-  if (lost_ > 0 || report.may_have_waited || is_rare || std::abs(change_ms) > most_ms) {
+  if (loses_some_ || report.may_have_waited || is_rare || std::abs(change_ms) > most_ms) {
     steady_ms_ = static_cast<double>(report.took_ms);
     steady_reports_ = 0;
   }
@@ -59,10 +61,9 @@ bool WayLength::IsSteady(const Report& report, int64_t now_ms) {
   return steady_reports_ > kSteadyReports;
 }
 
-WayLength::Finding WayLength::BecomeLonger(int64_t took_ms, int64_t now_ms) {
+WayLength::Finding WayLength::BecomeLonger(int64_t took_ms, int64_t in_doubt_until_ms) {
   least_before_ms_ = std::exchange(least_ms_, took_ms);
-  longer_since_ms_ = now_ms;
-  lost_since_ = 0;
+  in_doubt_until_ms_ = in_doubt_until_ms;
   question_ = {};
   return Finding::kIsLonger;
 }
@@ -72,20 +73,17 @@ WayLength::Finding WayLength::OnReport(const Report& report, int64_t now_ms) {
   Remember(took_ms, now_ms);
   const auto late_ms = static_cast<double>(took_ms - least_ms_);
   const bool is_steady = IsSteady(report, now_ms);
-  const int lost = std::exchange(lost_, 0);
   if (question_.took_ms > 0 && report.start_ms >= question_.from_ms) {
     const int64_t asked_ms = std::exchange(question_, {}).took_ms;
     const int64_t same_ms = std::max(kSameMs, (asked_ms - least_ms_) * kSamePercent / 100);
-    if (asked_ms - took_ms < same_ms) return BecomeLonger(std::min(took_ms, asked_ms), now_ms);
+    if (asked_ms - took_ms < same_ms) return BecomeLonger(std::min(took_ms, asked_ms), 0);
     least_ms_ = std::min(least_ms_, took_ms);
     return Finding::kIsQueue;
   }
-  if (is_steady && late_ms > kLongerMs) return BecomeLonger(took_ms, now_ms);
+  if (is_steady && late_ms > kLongerMs) return BecomeLonger(took_ms, now_ms + kInDoubtMs);
   least_ms_ = std::min(least_ms_, took_ms);
-  if (now_ms - longer_since_ms_ > kInDoubtMs) longer_since_ms_ = 0;
-  lost_since_ += lost;
-  if (longer_since_ms_ == 0 || lost_since_ < kMostLost) return Finding::kNone;
-  longer_since_ms_ = 0;
+  if (!loses_some_ || now_ms > in_doubt_until_ms_) return Finding::kNone;
+  in_doubt_until_ms_ = 0;
   least_ms_ = std::min(least_ms_, least_before_ms_);
   return Finding::kIsQueue;
 }

@@ -30,8 +30,8 @@ class WayLength {
     bool may_have_waited = false;  // for a queue that was there when it left
   };
   Finding OnReport(const Report& report, int64_t now_ms);
-  // A picture, instead.
-  void OnLost() { ++lost_; }
+  // So many of the packets in the last second. A full way loses some, a longer one none.
+  void OnLoss(double share);
 
   // For some seconds even the quickest reports have taken longer. A pause is to show why.
   bool SeemsLonger() const { return seems_longer_; }
@@ -43,7 +43,7 @@ class WayLength {
   int64_t RecentLeastMs() const { return std::min(now_.least, before_.least); }
   void Remember(int64_t took_ms, int64_t now_ms);
   bool IsSteady(const Report& report, int64_t now_ms);
-  Finding BecomeLonger(int64_t took_ms, int64_t now_ms);
+  Finding BecomeLonger(int64_t took_ms, int64_t in_doubt_until_ms);
 
   // The least and the most of up to 5 s.
   struct Range {
@@ -66,9 +66,8 @@ class WayLength {
   int steady_reports_ = 0;
 
   int64_t least_before_ms_ = 0;  // when the way last became longer
-  int64_t longer_since_ms_ = 0;  // 0: that is certain
-  int lost_since_ = 0;
-  int lost_ = 0;  // since the last report
+  int64_t in_doubt_until_ms_ = 0;  // the next reports on losses show whether it has
+  bool loses_some_ = false;
 };
 
 }  // namespace OrvanRTC

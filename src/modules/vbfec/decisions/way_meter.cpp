@@ -30,7 +30,8 @@ constexpr int64_t kWaitedBackMs = 120;  // and of the latest one's: he tells of 
 constexpr int64_t kWaitsBackForMs = 1200;  // he tells more each second
 constexpr double kFreeKbps = 1000;
 constexpr double kShareOfLimit = 0.9;
-constexpr double kMuchLoss = 0.1;  // of the pictures
+constexpr double kSomeJitterMs = 40;
+constexpr double kMuchLoss = 0.1;  // of the pictures, or of the packets
 constexpr double kLongQueueMs = 150;
 
 }  // namespace
@@ -147,6 +148,17 @@ void WayMeter::Begin(const SentPicture& picture, int64_t now_ms) {
   }
   limit_.BeginInDoubt(std::max(picture.NeededBits() / elapsed_ms, kLeastPace), pace);
   length_.Ask(now_ms - picture.left_ms, now_ms);
+}
+
+// With their parity pictures may come all the same. A longer way loses nothing, a way that only
+// loses isn't late, and jitter makes reports late now and then.
+void WayMeter::OnLoss(double share, int32_t kbps, int64_t now_ms) {
+  length_.OnLoss(share);
+  const auto newest_ms = static_cast<double>(last_took_ms_ - length_.LeastMs());
+  const bool is_late = std::min(late_ms_, newest_ms) > kLateMs && now_ms >= back_until_ms_;
+  if (share > kMuchLoss && is_late && jitter_.DeviationMs() < kSomeJitterMs) {
+    limit_.OnFull(kbps, now_ms);
+  }
 }
 
 // Where he sees none and reports are late all the same, they wait on the way back: behind an

@@ -45,7 +45,6 @@ class WayMeter {
       lost_before_ |= !good;
       trials_.OnPicture(picture);
       if (!good) {
-        length_.OnLost();
         limit_.OnLost();
         if (picture.IsLong()) width_.OnLongLost();
       } else if (picture.number + 1 == end) {
@@ -54,6 +53,8 @@ class WayMeter {
     }
   }
 
+  // So many of the packets got lost in the last second, and so much came.
+  void OnLoss(double share, int32_t kbps, int64_t now_ms);
   // So much of a queue the receiver sees, who sees this direction alone.
   void OnQueue(int64_t queue_ms, int64_t now_ms);
   // The receiver sees a queue grow, out of which so much comes.

@@ -150,7 +150,7 @@ inline WayFigures FiguresOf(const Seen& seen, double length_s) {
 }
 
 // Small, so that many calls take little time.
-constexpr int kRandomCallWidth = 448, kRandomCallHeight = 256;
+constexpr int kRandomCallWidth = 416, kRandomCallHeight = 240;
 
 // Each of the users has a way of his own.
 inline void CallOnRandomWay(uint32_t way, VideoCodecType codec, uint32_t users, double length_s,
