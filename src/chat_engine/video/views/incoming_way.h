@@ -24,14 +24,20 @@ class IncomingWay {
     int32_t lost_percent = 0;  // for good
   };
 
-  // Answers whether it is time for Judge, twice a second.
+  // Answers whether it is time for Judge, some twice a second.
   bool OnPacket(uint32_t uid, const PacketArrival::Packet& packet, size_t bytes, int64_t now_ms) {
     // Who comes while the way is full has waited, too.
     arrivals_.try_emplace(uid, queued_ms_).first->second.OnPacket(packet, now_ms);
+    if (judged_ms_ == 0) {  // what comes from now on counts
+      judged_ms_ = last_packet_ms_ = now_ms;
+      return false;
+    }
     bytes_ += static_cast<int64_t>(bytes);
     longest_gap_ms_ = std::max(longest_gap_ms_, now_ms - std::exchange(last_packet_ms_, now_ms));
+    // What comes all at once, as after a pause, doesn't tell how full the way is.
+    if (packet.index == 0 && first_picture_ms_ < judged_ms_) first_picture_ms_ = now_ms;
     const int64_t passed_ms = now_ms - judged_ms_;
-    if (passed_ms < kIntervalMs) return false;
+    if (passed_ms < kIntervalMs || now_ms - first_picture_ms_ < kBurstMs) return false;
     judged_ms_ = now_ms;
     const int64_t bits = 8 * std::exchange(bytes_, 0);
     received_kbps_ = static_cast<int32_t>(bits / passed_ms);
@@ -83,7 +89,8 @@ class IncomingWay {
   std::optional<int32_t> FrameRate() const { return way_.FrameRate(); }
 
  private:
-  static constexpr int64_t kIntervalMs = 500;
+  static constexpr int64_t kIntervalMs = 400;
+  static constexpr int64_t kBurstMs = 50;
   static constexpr int64_t kDrainsMs = 3000;     // by then, if the sender follows the way
   static constexpr int32_t kTinyWay = 80;        // kbit/s of pictures
   static constexpr int32_t kLostOnTinyWay = 60;  // percent
@@ -91,9 +98,10 @@ class IncomingWay {
   std::map<uint32_t, PacketArrival> arrivals_;  // by sender
   int64_t queued_ms_ = 0;                       // how long everything waits just now
   int64_t judged_ms_ = 0;
-  int64_t bytes_ = 0;          // since then
-  int32_t received_kbps_ = 0;  // before
-  int32_t flowing_kbps_ = 0;   // the same without the longest gap
+  int64_t first_picture_ms_ = 0;  // since then
+  int64_t bytes_ = 0;             // since then
+  int32_t received_kbps_ = 0;     // before
+  int32_t flowing_kbps_ = 0;      // the same without the longest gap
   int64_t last_packet_ms_ = 0;
   int64_t longest_gap_ms_ = 0;
   int64_t drained_ms_ = 0;  // when the pictures last didn't fill it

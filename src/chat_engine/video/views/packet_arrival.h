@@ -46,7 +46,6 @@ class PacketArrival {
       since_ms_ = now_ms;
     }
     base_ms_ = std::min(base_ms_, took_ms);
-    if (!least_ms_) first_ms_ = now_ms;
     least_ms_ = std::min(least_ms_.value_or(took_ms), took_ms);
   }
 
@@ -55,7 +54,7 @@ class PacketArrival {
     std::optional<int64_t> queued_ms;
     // Of the last twenty or more packets, also of those that parity replaces; at first 0.
     int32_t missing_percent = 0;
-    // The stream, lately. Not known from what comes all at once, as after a pause.
+    // The stream, lately.
     bool has_begun = false;
   };
   // Whose camera is off tells nothing of the way.
@@ -68,7 +67,7 @@ class PacketArrival {
     Figures figures;
     if (least_ms_) {
       figures.queued_ms = *least_ms_ - std::min(base_ms_, base_before_ms_);
-      figures.has_begun = now_ms - begun_ms_ < kBeginsMs && now_ms - first_ms_ > kBurstMs;
+      figures.has_begun = now_ms - begun_ms_ < kBeginsMs;
     }
     least_ms_.reset();
     if (expected_ >= kEnoughPackets || (expected_ > 0 && now_ms - counted_ms_ >= kCountedMs)) {
@@ -119,7 +118,6 @@ class PacketArrival {
   static constexpr int32_t kEnoughPackets = 20;
   static constexpr int64_t kCountedMs = 1500;  // a flood's losses don't outlive it
   static constexpr int64_t kBeginsMs = 3000;   // by then it has its full rate
-  static constexpr int64_t kBurstMs = 100;
   static constexpr int32_t kTicksPerMs = 90;
   static constexpr int64_t kBaseMs = 30000;        // clocks drift, and a way may become longer
   static constexpr int64_t kOtherClockMs = 60000;  // the sender has started anew
@@ -138,7 +136,6 @@ class PacketArrival {
   int64_t first_queued_ms_;
   uint32_t first_took_ = 0;
   std::optional<int64_t> least_ms_;
-  int64_t first_ms_ = 0;                              // when the first of these came
   int64_t base_ms_ = kNone, base_before_ms_ = kNone;  // the least of 30 to 60 s
   int64_t since_ms_ = -1;
 };

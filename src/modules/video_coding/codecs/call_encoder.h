@@ -83,17 +83,25 @@ class CallEncoder : public VideoEncoder {
 
   // Whether the small stream gets this picture.
   bool IsSmallStreamDue() {
+    constexpr int64_t kShortIntervalMs = 200;
     const int64_t now_ms = TickTime::NowMs();
     const int64_t interval_ms = receivers_.SmallStreamIntervalMs();
     small_stream_is_slow_ = interval_ms > 0;
     small_stream_is_sparing_ = receivers_.IsSmallStreamTooMuch();
-    if (now_ms - last_small_ms_ < interval_ms) return false;
+    // Whoever begins to take it gets the large one until then, for which he may have no room.
+    small_stream_begins_ = receivers_.SmallStreamBeganMs() > last_small_ms_;
+    const int64_t wait_ms =
+        small_stream_begins_ ? std::min(interval_ms, kShortIntervalMs) : interval_ms;
+    if (now_ms - last_small_ms_ < wait_ms) return false;
     // As many as were asked for, although the camera's pictures don't fall on these times.
-    last_small_ms_ = std::max(last_small_ms_ + interval_ms, now_ms - interval_ms / 4);
+    last_small_ms_ = small_stream_begins_
+                         ? now_ms
+                         : std::max(last_small_ms_ + interval_ms, now_ms - interval_ms / 4);
     return true;
   }
   PacketPlan PlanSmallStream(size_t bytes, int32_t fec_level) const {
-    constexpr int32_t kSlowKbps = 90, kSparingKbps = 150;
+    // Those of others arrive beside it.
+    constexpr int32_t kSlowKbps = 50, kSparingKbps = 150;
     const int32_t kbps = small_stream_is_slow_      ? kSlowKbps
                          : small_stream_is_sparing_ ? kSparingKbps
                                                     : 0;
@@ -106,6 +114,7 @@ class CallEncoder : public VideoEncoder {
   int64_t last_seen_main_ms_ = 0;
   bool somebody_came_ = false;  // since then
   int64_t last_small_ms_ = 0;
+  bool small_stream_begins_ = false;      // for somebody, with this picture
   bool small_stream_is_slow_ = false;     // has fewer pictures
   bool small_stream_is_sparing_ = false;  // leaves room on somebody's narrow way
   EncodedImageCallback* callback_ = nullptr;

@@ -81,6 +81,14 @@ int64_t ReceiverFeedbackSet::SmallStreamIntervalMs() const {
   return most == 0 ? kRarePictureMs : 1000 / most;
 }
 
+int64_t ReceiverFeedbackSet::SmallStreamBeganMs() const {
+  int64_t began_ms = 0;
+  for (const auto& [uid, receiver] : receivers_) {
+    if (receiver.takes_small) began_ms = std::max(began_ms, receiver.takes_small_since_ms);
+  }
+  return began_ms;
+}
+
 bool ReceiverFeedbackSet::IsSmallStreamTooMuch() const {
   return std::ranges::any_of(receivers_, [](const auto& entry) {
     const BcManager& manager = *entry.second.manager;

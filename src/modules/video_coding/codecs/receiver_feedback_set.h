@@ -39,6 +39,8 @@ class ReceiverFeedbackSet {
   // The least time between two pictures of the small stream, as the best way of those who take it
   // allows, or a little more for the voice on the worst one; 0 without a limit.
   int64_t SmallStreamIntervalMs() const;
+  // When somebody last asked for it instead of the main one.
+  int64_t SmallStreamBeganMs() const;
   // Somebody's way has no room for the whole small stream, though others may take all of it.
   bool IsSmallStreamTooMuch() const;
 

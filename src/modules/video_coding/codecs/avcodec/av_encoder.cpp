@@ -240,6 +240,9 @@ int32_t AVEncoder::EncodeSecond(const I420VideoFrame& frame) {
   if (scaler.Scale(frame, &second_picture_) != 0) return kVcmError;
   Control(second_.session.get(), kH264SetBitrate,
           small_stream_is_sparing_ ? kSparingKbps : control_.SecondKbps());
+  if (small_stream_begins_ && small_stream_is_slow_) {
+    Control(second_.session.get(), kH264RequestKeyFrame, 1);
+  }
 
   const uint8_t* data = nullptr;
   const int32_t size = Code(second_, second_picture_, &data);
