@@ -216,6 +216,18 @@ TEST(WayMeter, TellsALongerWayFromAQueueThatStays) {
   }
 }
 
+// The second one is small, and left late: how fast it came tells nothing.
+TEST(WayMeter, TakesTheWidthFromAFirstPictureThatHasWaited) {
+  WayMeter way;
+  way.OnSent({0, 3500, 3500, 1000, 1140});
+  way.OnReported(
+      1, [](uint32_t) { return true; }, 1420);
+  way.OnSent({1, 800, 800, 1480, 1500});
+  way.OnReported(
+      2, [](uint32_t) { return true; }, 1750);
+  EXPECT_EQ(way.State(1750).limit_kbps, 80) << "0.9 of what passed in 170 ms";
+}
+
 // The first picture was complete with its last packet of parity: it took long to leave, not to
 // pass.
 TEST(WayMeter, TakesWhatParityMadeUpForForNoQueue) {

@@ -101,12 +101,21 @@ void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
   jitter_.Add(sooner_ms, lost_before_);
   passed_ms_ += (elapsed_ms - passed_ms_) / 4;
   passed_bits_ += (picture.Bits() - passed_bits_) / 4;
+  const FirstPicture first_one =
+      finding == WayLength::Finding::kNone ? FirstPicture() : std::exchange(first_, {});
   if (finding == WayLength::Finding::kIsLonger) {
     limit_.Resume();
     return;
   }
   if (finding == WayLength::Finding::kIsQueue) {
-    SetFull(passed_bits_ / std::max(passed_ms_, 1.0), static_cast<double>(now_ms), 1, now_ms);
+    double kbps = passed_bits_ / std::max(passed_ms_, 1.0);
+    if (first_one.bits > 0) {
+      // The second one took some of that time, and the voice beside them about as much.
+      const double bits = std::max(first_one.bits - 2 * picture.NeededBits(), 0.0);
+      kbps = bits / static_cast<double>(first_one.elapsed_ms - took_ms);
+      limit_.Begin(kbps);  // until now there was only a guess
+    }
+    SetFull(kbps, static_cast<double>(now_ms), 1, now_ms);
   }
 
   const auto late_ms = static_cast<double>(took_ms - length_.LeastMs());
@@ -146,6 +155,7 @@ void WayMeter::Begin(const SentPicture& picture, int64_t now_ms) {
     limit_.Begin(pace);
     return;
   }
+  first_ = {picture.NeededBits(), now_ms - picture.start_ms};
   limit_.BeginInDoubt(std::max(picture.NeededBits() / elapsed_ms, kLeastPace), pace);
   length_.Ask(now_ms - picture.left_ms, now_ms);
 }

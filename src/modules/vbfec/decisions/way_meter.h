@@ -98,6 +98,13 @@ class WayMeter {
   WayWidth width_;
   Jitter jitter_;
 
+  // Until the next one tells whether it had filled a queue: then it has shown the width.
+  struct FirstPicture {
+    double bits = 0;         // that completed it; 0: there is no doubt
+    int64_t elapsed_ms = 0;  // from its start until the report
+  };
+  FirstPicture first_;
+
   // The last report.
   int64_t last_took_ms_ = 0;  // since the picture had left
   int64_t last_report_ms_ = 0;
