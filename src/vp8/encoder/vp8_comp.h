@@ -142,6 +142,7 @@ struct vp8_comp {
   yv12_buffer_config scaled_source;
   uint32_t frame_flags;
   int32_t q;               // as the rate control asked for it
+  bool codes_again;        // the last picture, of which nothing was sent
   int32_t sent_qindex;     // of the last frame that was not taken back
   int32_t careful_frames;  // so many may be finer than it by little only
 

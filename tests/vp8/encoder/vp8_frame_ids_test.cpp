@@ -82,6 +82,23 @@ TEST_F(Vp8FrameIds, TheCallersIdsAreFollowedAsFarAsTheyExist) {
   }
 }
 
+TEST_F(Vp8FrameIds, APictureThatIsCodedAgainTakesTheFirstOnesPlace) {
+  const DrawnClip pan("pan", kSize, kSize);
+  vid_codec_extra_t& extra = session.Extra();
+  for (int i = 0; i < 12; ++i) {
+    if (i > 0) session.Acknowledge(i - 1);
+    session.Code(pan.Draw(i), 0, i > 0);
+    if (i == 0) continue;
+    extra.ids_supplied = 1;
+    extra.frame_quantiser = 70;
+    EXPECT_TRUE(session.Code(pan.Draw(i)).equal) << i;
+    extra.ids_supplied = 0;
+    EXPECT_EQ(extra.frame_id, i);
+    EXPECT_EQ(extra.frame_quantiser, 80);
+    EXPECT_EQ(Distance(), 1);
+  }
+}
+
 // Acknowledgements come late and half the frames never arrive. What comes out of the decoder is
 // right all the same, and the stream goes on without key frames.
 TEST(Vp8FrameIdsUnderLoss, NoReceiverShowsAWrongPicture) {

@@ -74,6 +74,12 @@ class PictureControl {
 
   // --- After it ---
 
+  // See PictureFlow.
+  double RelativeSize(size_t bytes, double interval_ms) const {
+    return flow_.RelativeSize(bytes, interval_ms);
+  }
+  bool IsOverdue() const { return flow_.IsOverdue(); }
+
   // references_left: the encoder still has a confirmed one.
   void OnCoded(const CodedPicture& picture, int64_t now_ms, bool references_left = true);
   // Before its packets leave, when the sender knows its protection.

@@ -12,13 +12,22 @@ constexpr int64_t kLeadMs = 10;
 constexpr int64_t kLongestPauseMs = 250;
 constexpr int64_t kFirstKeyTimeoutMs = 1000;  // a narrow way needs that
 constexpr int64_t kLongestKeyTimeoutMs = 1300;
-constexpr int32_t kFastPace = 2000;  // of a long picture on a free way
+constexpr int32_t kFastPace = 2000;  // on a free way, which may just have become narrower
+constexpr size_t kLongestMs = 25;    // that a picture takes there
 constexpr int32_t kFullPace = 400;   // where a way without a limit begins to have one
 constexpr int32_t kFirstPace = 200;
 constexpr int32_t kFirstKeyKbps = 65;  // coarse; what follows sharpens it
 constexpr int32_t kSlowestPace = 40;
 constexpr int32_t kMostAttempts = 2;
 constexpr int32_t kMostUnconfirmed = 5;
+
+// Until the first `packets` have left.
+int64_t PassingMs(const PacketPlan& plan, int packets) {
+  const auto bits = 8 * static_cast<double>(plan.packet_length + kUdpHeaders);
+  double ms = 0;
+  for (int i = 0; plan.pace_kbps > 0 && i < packets; ++i) ms += bits / plan.PaceOf(i);
+  return static_cast<int64_t>(ms);
+}
 
 }  // namespace
 
@@ -63,12 +72,21 @@ int32_t PictureFlow::LimitKeyRate(int32_t kbps) const {
   return KeyPace() == 0 ? kbps : std::min(kbps, KeyPace());
 }
 
+double PictureFlow::RelativeSize(size_t bytes, double interval_ms) const {
+  // Without reports it only has to show whether the way is free again.
+  const double share = way_.is_overdue ? 0.3 : 0.75;
+  const int32_t pace = Pace();
+  if (pace == 0) return 0;
+  const PacketPlan plan = PlanPackets(bytes, BcManager::GetInstance()->GetFecRatioLevel(), pace);
+  return PassingMs(plan, plan.data_packets + plan.parity_packets) / (share * interval_ms);
+}
+
 // Strong after one that got lost.
 int32_t PictureFlow::KeyFecLevel(int32_t level) const {
   return unconfirmed_keys_ > 0 || level == 1 ? 1 : 2;
 }
 
-// 0: the packets may leave at once.
+// 0: the way has no limit.
 int32_t PictureFlow::Pace() const {
   if (!way_.is_overdue) return way_.limit_kbps;
   const int32_t pace = way_.limit_kbps == 0 ? kFullPace : way_.limit_kbps;
@@ -100,24 +118,18 @@ PacketPlan PictureFlow::OnPicture(uint32_t number, bool key_frame, size_t bytes,
     // No queue has room for all of it, and small pictures may have left without a limit.
     pace = std::clamp(way_.width_kbps * 9 / 10, kSlowestPace, kFastPace);
   }
+  if (pace == 0) pace = std::max(kFastPace, static_cast<int32_t>(8 * bytes / kLongestMs));
   PacketPlan plan = PlanPackets(bytes, fec_level, pace);
   // Few ways are as narrow as the first pace, at which a page of text would take seconds.
   if (key_frame && !any_confirmed_ && unconfirmed_keys_ == 0) {
     plan.rising_packets = plan.data_packets;
   }
   const size_t packet_bytes = plan.packet_length + kUdpHeaders;
-  const auto lasts_ms = [&](int packets) {
-    double ms = 0;
-    for (int i = 0; pace > 0 && i < packets; ++i) {
-      ms += 8.0 * static_cast<double>(packet_bytes) / plan.PaceOf(i);
-    }
-    return static_cast<int64_t>(ms);
-  };
   const int packets = plan.data_packets + plan.parity_packets;
   const int64_t start_ms = std::max(now_ms, left_ms_);
-  left_ms_ = start_ms + lasts_ms(packets);
+  left_ms_ = start_ms + PassingMs(plan, packets);
   receivers->ReportSent({number, packets * packet_bytes, plan.data_packets * packet_bytes, start_ms,
-                         start_ms + lasts_ms(plan.data_packets - 1)});
+                         start_ms + PassingMs(plan, plan.data_packets - 1)});
   last_is_key_ = key_frame;
   if (!any_confirmed_) some_lost_ = false;  // this one may come through
   if (way_.is_overdue) attempts_ = std::min(attempts_ + 1, kMostAttempts);

@@ -41,6 +41,10 @@ class PictureFlow {
   // How many pictures may follow each other before one is predicted from a confirmed one.
   int32_t LimitChain(int32_t length) const { return some_lost_ || way_.is_overdue ? 0 : length; }
 
+  // Of a coded picture, beside one that leaves room for the next; 0 on a way without a limit.
+  double RelativeSize(size_t bytes, double interval_ms) const;
+  bool IsOverdue() const { return way_.is_overdue; }
+
   // Once it is coded, and its protection known; before its packets leave.
   PacketPlan OnPicture(uint32_t number, bool key_frame, size_t bytes, int64_t now_ms,
                        ReceiverFeedbackSet* receivers);

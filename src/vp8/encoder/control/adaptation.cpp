@@ -91,6 +91,7 @@ int LadderStep(const vp8_comp* cpi, const vid_codec_extra_t& extra, int width, d
 }  // namespace
 
 void vp8_adapt_to_network(vp8_comp* cpi, vid_codec_extra_t* extra, int width) {
+  if (cpi->codes_again) return;
   cpi->size_rest.now += 1 / cpi->rc.framerate;
   const auto slot = static_cast<uint32_t>(extra->adapt_frame_count) % 4;
   extra->q_history[slot] = cpi->common.base_qindex;

@@ -96,6 +96,15 @@ void StartChosenByCaller(vp8_common* cm) {
   cm->ref2_frame_id = std::min(cm->ref2_frame_id, cm->last_ref_frame_id);
 }
 
+// The caller didn't send the last frame.
+void ForgetUnsent(vp8_comp* cpi) {
+  for (yv12_buffer_config& slot : Slots(&cpi->common)) {
+    if (InUse(slot) && slot.frame_id == cpi->common.frame_id) Release(&slot);
+  }
+  vp8_rate_control& rc = cpi->rc;
+  rc.bits_off_target += rc.projected_frame_size - rc.average_frame_bandwidth;
+}
+
 void TakeAcknowledgements(vp8_comp* cpi) {
   vp8_common* const cm = &cpi->common;
   int32_t newest = -1;
@@ -183,7 +192,10 @@ void vp8_read_extra(vp8_comp* cpi, const vid_codec_extra_t& extra, int64_t area)
 
   cm.reference_mode = extra.ids_supplied;
   cm.non_reference = extra.skip_second_stream != 0;
+  cpi->codes_again = false;
   if (cm.reference_mode == kCallerChooses) {
+    cpi->codes_again = extra.frame_id == cm.frame_id + (cm.drop_count > 0);
+    if (cpi->codes_again && cm.drop_count == 0) ForgetUnsent(cpi);
     cm.frame_id = extra.frame_id;
     cm.last_ref_frame_id = extra.last_ref_frame_id;
     cm.ref2_frame_id = extra.ref2_frame_id;

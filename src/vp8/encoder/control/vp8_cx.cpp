@@ -236,7 +236,7 @@ vid_codec_err_t EncodePicture(vp8e_instance* own, const vid_image_t& img, int64_
     return time * kTicksPerSecond * own->cfg.g_timebase.num / own->cfg.g_timebase.den;
   };
   if (!cpi->configured) return VID_CODEC_MEM_ERROR;
-  DenoiseSmallPicture(cpi, img);
+  if (!cpi->codes_again) DenoiseSmallPicture(cpi, img);
   const yv12_buffer_config source = vp8_image_to_frame_buffer(img);
   const uint32_t frame_flags = own->next_frame_flags | (flags & VP8_EFLAG_FORCE_KEY);
   own->next_frame_flags = 0;

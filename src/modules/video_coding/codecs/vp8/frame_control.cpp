@@ -8,6 +8,7 @@
 
 #include "common_video/video_packet.h"
 #include "modules/vbfec/back_channel/bc_manager.h"
+#include "vp8/common/vp8_tables.h"
 
 namespace OrvanRTC {
 namespace {
@@ -22,6 +23,9 @@ constexpr double kLadderStep = 0.7071067812;  // halves the area
 constexpr double kLowestLadderRate = 9;
 constexpr float kLowestShareOfRate = 0.6f;
 constexpr float kLowestRate = 6;  // without a ladder
+constexpr int32_t kLeastEncoderKbps = 50;
+constexpr int32_t kCoarsest = 115;         // quantiser
+constexpr int32_t kCoarserThanAsked = 10;  // are frames whose ids the encoder is given
 
 int32_t EvenSide(int32_t side, double scale) { return static_cast<int32_t>(side * scale + 1) & ~1; }
 
@@ -64,6 +68,7 @@ void VP8FrameControl::Start(VideoCodec* codec) {
 
   max_frame_rate_ = codec->max_frame_rate;
   starting_ = true;
+  usual_quantiser_.reset();
   pictures_.Start(codec->width * codec->height, kStartTotalKbps);
 }
 
@@ -139,6 +144,35 @@ void VP8FrameControl::OnEncodeAttempt(uint32_t now_ms) {
   std::memmove(history[1], history[0], sizeof(history) - sizeof(history[0]));
   history[0][0] = static_cast<int32_t>(now_ms);
   history[0][1] = static_cast<int32_t>(FrameIntervalMs());
+}
+
+bool VP8FrameControl::MustCodeAgain() {
+  constexpr double kTooLarge = 1.4, kTooSmall = 0.5;
+  if (record_.frame_type == 0) return false;
+  const int32_t before = record_.frame_quantiser;
+  const double bits = record_.frame_statistic;
+  double size = pictures_.RelativeSize(static_cast<size_t>(bits / 8), FrameIntervalMs());
+  int32_t quantiser = before;
+  if (size > kTooLarge) {
+    if (!usual_quantiser_) usual_quantiser_ = before;
+  } else {
+    // After coarse ones it may be much smaller than it could be.
+    if (!usual_quantiser_ || pictures_.IsOverdue()) return false;
+    size = bits / (std::max(record_.target_bitrate, kLeastEncoderKbps) * FrameIntervalMs());
+    if (size > kTooSmall || before <= *usual_quantiser_) {
+      usual_quantiser_.reset();
+      return false;
+    }
+    quantiser = *usual_quantiser_;
+  }
+  const double step = kVp8AcSteps[before] * size;
+  while (quantiser < kCoarsest && kVp8AcSteps[quantiser] < step) ++quantiser;
+  if (record_.frame_dropped == 0 && quantiser == before) return false;
+
+  record_.ids_supplied = 1;
+  record_.frame_id += record_.frame_dropped > 0;  // the encoder took that back, too
+  record_.frame_quantiser = std::max(quantiser - kCoarserThanAsked, 0);
+  return true;
 }
 
 bool VP8FrameControl::OnEncoded(int64_t now_ms) {

@@ -4,6 +4,7 @@
 #define MODULES_VIDEO_CODING_CODECS_VP8_FRAME_CONTROL_H_
 
 #include <cstdint>
+#include <optional>
 
 #include "modules/video_coding/codecs/picture_control.h"
 #include "vp8/common/vid_codec_extra.h"
@@ -37,6 +38,10 @@ class VP8FrameControl {
   Decision Decide(int64_t now_ms, bool key_frame_wanted, uint32_t* target_kbps);
 
   void OnEncodeAttempt(uint32_t now_ms);
+  // The encoder changes its quantiser in small steps. Where the way has become narrower its
+  // pictures would hold up each other and the voice for seconds, so they are coded again with a
+  // quantiser that fits; for that the record is then ready.
+  bool MustCodeAgain();
   // False when the encoder took the frame back: it must not be sent.
   bool OnEncoded(int64_t now_ms);
   PictureControl::CodedPicture LastFrame() const {
@@ -52,7 +57,8 @@ class VP8FrameControl {
   vid_codec_extra_t& record_;
   PictureControl& pictures_;
   double max_frame_rate_ = 0;
-  bool starting_ = true;  // the first frame after a start is withheld
+  std::optional<int32_t> usual_quantiser_;  // until pictures are as fine again as the way allows
+  bool starting_ = true;                    // the first frame after a start is withheld
 };
 
 }  // namespace OrvanRTC

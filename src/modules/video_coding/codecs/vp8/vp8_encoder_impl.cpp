@@ -215,7 +215,12 @@ int32_t VP8EncoderImpl::EncodeCustom(const I420VideoFrame& frame, const I420Vide
   vid_codec_extra_t& record = main_.context.extra;
   const int64_t pts = pts_;
   control_.OnEncodeAttempt(NowMs());
-  if (!Code(&main_, picture, pts, flags)) {
+  bool coded = Code(&main_, picture, pts, flags);
+  if (coded && control_.MustCodeAgain()) {
+    coded = Code(&main_, picture, pts, flags);
+    record.ids_supplied = 0;
+  }
+  if (!coded) {
     pictures_.ForgetConfirmations();
     return kVcmError;
   }

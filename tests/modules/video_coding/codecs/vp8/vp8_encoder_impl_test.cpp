@@ -307,6 +307,41 @@ TEST_F(VP8EncoderImplTest, TheEncoderMayTakeAFrameBackOrProposeASize) {
   EXPECT_EQ(encoder_.SetFecMode(1, 300), kVcmError);
 }
 
+TEST_F(VP8EncoderImplTest, WhatIsTooLargeForAFullWayIsCodedAgain) {
+  Start();
+  Connect();
+  uint32_t number = 1;
+  for (; number < 20; ++number) {
+    receiver_.Report(number, "1");
+    ASSERT_EQ(Send(100), "delta " + std::to_string(number + 1));
+  }
+  // No more reports come, and the encoder can't become coarser at once.
+  std::string codings;
+  bool takes_back = false;
+  vp8.coding = [&](vid_codec_extra_t& record) {
+    const bool again = record.ids_supplied == 1;
+    record.frame_statistic = again ? 2000 : 40000;
+    record.frame_dropped = !again && takes_back;
+    record.frame_id -= record.frame_dropped;
+    codings += again ? " again" : " coded";
+    return VID_CODEC_OK;
+  };
+  const auto next_after_pause = [&] {
+    std::string sent;
+    for (int i = 0; i < 10 && !codings.ends_with("again"); ++i) {
+      codings.clear();
+      sent = Send(100);
+    }
+    return sent + std::exchange(codings, {});
+  };
+  const std::string first = next_after_pause();
+  ASSERT_TRUE(first.starts_with("delta ")) << first;
+  number = static_cast<uint32_t>(std::stoi(first.substr(6)));
+  EXPECT_EQ(first, "delta " + std::to_string(number) + " coded again");
+  takes_back = true;
+  EXPECT_EQ(next_after_pause(), "delta " + std::to_string(number + 1) + " coded again");
+}
+
 TEST_F(VP8EncoderImplTest, TheSecondStreamFollowsTheFirst) {
   BcManager::SetDualStreamMode(true);
   Start();
