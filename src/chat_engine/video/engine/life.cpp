@@ -165,6 +165,7 @@ bool VideoEngineImpl::StartModules() {
   if (process_thread_->RegisterModule(&sync_) != 0) {
     return fail(": VSM::RegisterModule(vsm) failure");
   }
+  process_thread_->RegisterModule(&picture_requests_);
   if (process_thread_->Start() != 0) {
     trace_.Warning("%s: ModuleProcessThread::Start failure", kInit);
   }
@@ -198,6 +199,7 @@ int32_t VideoEngineImpl::terminate() {
   AwaitHostRenderers();
   stopCapture();
   process_thread_->DeRegisterModule(&sync_);
+  process_thread_->DeRegisterModule(&picture_requests_);
   if (process_thread_->Stop() != 0) {
     trace_.Warning("%s: failed to stop module process thread", kTerminate);
   }

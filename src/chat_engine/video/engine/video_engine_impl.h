@@ -26,6 +26,7 @@
 #include "chat_engine/video/sources/local_frame_observer.h"
 #include "chat_engine/video/sources/source_state.h"
 #include "chat_engine/video/users/participant_manager.h"
+#include "chat_engine/video/users/picture_requests.h"
 #include "chat_engine/video/users/receive_rate_observer.h"
 #include "chat_engine/video/users/sync_module.h"
 #include "chat_engine/video/users/video_delay.h"
@@ -286,6 +287,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   VideoDelay video_delay_;
   UserDecoders decoders_;
   ViESyncModule sync_;
+  PictureRequests picture_requests_;
   ViEInputManager inputs_{kVideoEngineId, process_thread_.get()};
   const std::shared_ptr<LocalFrameObserver<VideoEngineImpl>> local_frames_ =
       std::make_shared<LocalFrameObserver<VideoEngineImpl>>();

@@ -100,10 +100,12 @@ void VideoEngineImpl::StopUsers(std::span<const uint32_t> uids) {
 
 // Nobody waits for what users of the last call have asked for.
 void VideoEngineImpl::onCallStart() {
-  const int64_t recent_ms = TickTime::NowMs() - kJustHeardMs;
+  const int64_t now_ms = TickTime::NowMs();
   for (const uint32_t uid : participants_.ListParticipants()) {
     const auto participant = participants_.GetParticipant(uid);
-    if (participant && participant->last_activity_ms < recent_ms) participant->low_stream_until = 0;
+    if (!participant) continue;
+    if (participant->last_activity_ms < now_ms - kJustHeardMs) participant->low_stream_until = 0;
+    participant->AwaitPicture(now_ms);
   }
 }
 

@@ -5,6 +5,7 @@
 
 #include "chat_engine/video/users/stop_together.h"
 #include "common_video/video_stats.h"
+#include "system_wrappers/tick_time.h"
 #include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
@@ -125,6 +126,20 @@ bool ParticipantManager::IsLowStreamTaken(int64_t pictures_sent) const {
   return !ListWhere([=](const Participant& user) {
             return user.low_stream_until > pictures_sent;
           }).empty();
+}
+
+std::vector<uint32_t> ParticipantManager::TakeEmptyWindows(int64_t now_ms) {
+  std::lock_guard<std::mutex> guard(lock_);
+  std::vector<uint32_t> uids;
+  for (const auto& [uid, participant] : participants_) {
+    const bool is_empty =
+        participant->bound_view && participant->enabled && participant->last_packet_ms == 0;
+    if (uid == 0 || !is_empty || now_ms < participant->next_request_ms) continue;
+    uids.push_back(uid);
+    participant->next_request_ms = now_ms + participant->request_interval_ms;
+    participant->request_interval_ms *= 2;
+  }
+  return uids;
 }
 
 template <typename Value>
@@ -316,6 +331,7 @@ void ParticipantManager::BindUserView(uint32_t uid, void* window, int32_t mode) 
   if (!participant) participant = Add(uid);
   participant->bound_view = window;
   participant->render_mode = mode == -1 ? 0 : mode;
+  participant->AwaitPicture(TickTime::NowMs());
 }
 
 void ParticipantManager::ClearView(uint32_t uid) {

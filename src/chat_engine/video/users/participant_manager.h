@@ -19,6 +19,8 @@ namespace OrvanRTC {
 
 // One user; uid 0 is the local one. Read and written under the manager's lock.
 struct Participant {
+  static constexpr int64_t kFirstRequestMs = 250;
+
   explicit Participant(uint32_t user) : uid(user) {}
 
   const uint32_t uid;
@@ -48,7 +50,14 @@ struct Participant {
   int32_t wanted_stream_repeats = 0;
   int32_t low_stream_request = 0;  // the user asked this end for its low stream
   int64_t low_stream_until = 0;    // is sent for the user: a count of pictures
+  int64_t next_request_ms = 0;     // for a picture, while the window is empty
+  int64_t request_interval_ms = kFirstRequestMs;
 
+  // There is a new window, or a new call.
+  void AwaitPicture(int64_t now_ms) {
+    request_interval_ms = kFirstRequestMs;
+    next_request_ms = now_ms + request_interval_ms;
+  }
   // With each sign of the user. Whoever is there reports on pictures; while none are sent he may be
   // silent, and his host goes on waiting for this stream alone.
   void KeepLowStream(int64_t pictures_sent) {
@@ -93,6 +102,9 @@ class ParticipantManager {
   std::vector<uint32_t> ListPresentParticipants() const;
   int32_t CountRemoteParticipants() const;
   bool IsLowStreamTaken(int64_t pictures_sent) const;
+  // Who have a window, but no video yet, and are to be asked for it now. They may have no camera,
+  // so the next time is after twice as long.
+  std::vector<uint32_t> TakeEmptyWindows(int64_t now_ms);
 
   // -1 for an unknown user.
   int32_t SetEnabled(uint32_t uid, bool enabled);

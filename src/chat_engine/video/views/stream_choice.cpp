@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "chat_engine/video/engine/video_engine_impl.h"
+#include "chat_engine/video/host/video_registrations.h"
 #include "common/byte_order.h"
 #include "common_video/video_packet.h"
 
@@ -38,7 +39,14 @@ void VideoEngineImpl::switchStream(uint32_t uid, int32_t stream) {
   });
 }
 
-bool VideoEngineImpl::IsGroup() const { return participants_.ListPresentParticipants().size() > 1; }
+// Who only watches is heard of by his reports on this end's pictures. Where none leave, there are
+// but rare requests for some, with which he would seem to come and go.
+bool VideoEngineImpl::IsGroup() const {
+  const bool sends = local_send_ && (source_state_.IsOn() || ExternalSourceRotation());
+  const auto others =
+      sends ? participants_.ListPresentParticipants() : participants_.ListActiveParticipants();
+  return others.size() > 1;
+}
 
 void VideoEngineImpl::chooseStreams() {
   const std::vector<uint32_t> uids = participants_.ListActiveParticipants();

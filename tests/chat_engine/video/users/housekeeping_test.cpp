@@ -2,14 +2,17 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cstdint>
+#include <span>
 #include <thread>
 #include <vector>
 
 #include "chat_engine/video/users/participant_manager.h"
 #include "system_wrappers/tick_time.h"
 #include "tests/chat_engine/video/recording_loop.h"
+#include "tests/modules/vbfec/receiving_end.h"
 
 namespace OrvanRTC {
 namespace {
@@ -131,6 +134,46 @@ TEST_F(HousekeepingTest, LatePacketsDoNotBringTheFormerCodecBack) {
     loop_->Receive(7, packet);
     EXPECT_EQ(ParticipantManager::Instance().GetParticipant(7)->codec_class, step.codec_afterwards);
   }
+}
+
+// Of one who joins without microphone and camera the others hear nothing else.
+TEST_F(HousekeepingTest, WhoseWindowIsEmptyIsAskedForAPicture) {
+  constexpr uint32_t kSilent = 7, kSeen = 8, kNotWanted = 9;
+  std::array<std::atomic<int>, 10> requests{};
+  const MessageOutlet outlet([&](int32_t uid, std::span<const uint8_t> message) {
+    if (message[2] == kMessageIntraRequest) ++requests.at(static_cast<size_t>(uid));
+  });
+  for (const uint32_t uid : {kSilent, kSeen, kNotWanted}) {
+    void* const window = reinterpret_cast<void*>(intptr_t{uid});
+    PendingUserView(window, uid);
+    BindUserView(uid, window, 2, 0);
+  }
+  ReceiveVideo(kSeen);
+  loop_->engine->EnableRemoteVideo(kNotWanted, false);
+
+  const int64_t begin_ms = now_ms;
+  const struct {
+    int64_t after_ms;
+    int requests;
+  } steps[] = {{200, 0}, {300, 1}, {500, 1}, {600, 2}, {1000, 2}, {1200, 3}, {2300, 4}};
+  const auto expect = [&](int count) {
+    for (int i = 0; i < 1000 && requests[kSilent] < count; ++i) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(150));  // for one too many
+    EXPECT_EQ(requests[kSilent], count);
+  };
+  for (const auto& step : steps) {
+    SCOPED_TRACE(step.after_ms);
+    now_ms = begin_ms + step.after_ms;
+    expect(step.requests);
+  }
+  loop_->engine->onCallStart();
+  now_ms += 300;
+  expect(5);
+  EXPECT_EQ(requests[kSeen], 0);
+  EXPECT_EQ(requests[kNotWanted], 0);
+  ClearUserViews();
 }
 
 // Views that are cleared in mid-call take the decoders along; the video goes on all the same.

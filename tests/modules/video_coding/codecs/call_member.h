@@ -146,6 +146,7 @@ class CallMember : public EncodedImageCallback, public CodecObserver {
     Send({.kind = CallPacket::Kind::kMessage, .to = uid, .bytes{message.begin(), message.end()}});
   }
   void Speak(bool talks) {
+    if (is_muted) return;
     constexpr size_t kTalkBytes = 43, kPauseBytes = 13;
     Send({.bytes = Bytes(talks ? kTalkBytes : kPauseBytes)});
   }
@@ -159,6 +160,7 @@ class CallMember : public EncodedImageCallback, public CodecObserver {
   std::map<uint32_t, std::unique_ptr<RemoteUser>> others;
   StreamWishes wishes;
   bool reports_nothing = false;
+  bool is_muted = false;
   std::vector<int64_t> key_pictures_ms;  // of the main stream, when they were coded
   std::map<int64_t, size_t> sent_bytes;  // in each second of the clock, both streams
 

@@ -122,8 +122,16 @@ inline std::vector<WayCase::Event> OneLargeWindow(uint32_t users) {
 inline WayCase::Event Leaves(double at_s, uint32_t uid) {
   return {at_s, [=](CallOnWays& call) { call.Leave(uid); }};
 }
-inline WayCase::Event Joins(double at_s, uint32_t uid, bool films = true) {
-  return {at_s, [=](CallOnWays& call) { call.Join(uid, kFree, films); }};
+inline WayCase::Event Joins(double at_s, uint32_t uid, bool films = true, bool speaks = true) {
+  return {at_s, [=](CallOnWays& call) { call.Join(uid, kFree, films).is_muted = !speaks; }};
+}
+// His window for user 1 is still empty.
+inline WayCase::Event AsksForPicture(double at_s, uint32_t uid) {
+  return {at_s, [=](CallOnWays& call) {
+            call.As(uid, [](CallMember& member) {
+              member.SendMessage(1, Bytes{0xAA, 0xAA, kMessageIntraRequest, 0, 0});
+            });
+          }};
 }
 // The same engines have another call.
 inline WayCase::Event HangUp(double at_s) {
@@ -442,6 +450,15 @@ inline const WayCase kWayCases[] = {
      1000,
      0,
      8},
+    {"JoinsSilently",
+     {kFree, kFree, kFree},
+     {{.from_s = 13, .to_s = 23, .first_s = 0.7, .viewer = 4, .of = 1}},
+     {AskForStream(1, 2, 1), AskForStream(1, 3, 1), Joins(13, 4, false, false),
+      AsksForPicture(13.25, 4)},
+     1,
+     1000,
+     0,
+     4},
     {"OneHas300AndOneASmallWindow",
      {kFree, {{.kbps = 300}}, kFree},
      {{.from_s = 5, .to_s = 30, .large_pictures = 12, .viewer = 2, .of = 1}},
