@@ -123,6 +123,23 @@ TEST(WayLimit, FallsAtOnceAndRisesSlowly) {
   }
 }
 
+// Who sits still needs little. When he moves, his pictures must still fit.
+TEST(WayLimit, StaysWhereSmallPicturesShowNothing) {
+  for (const double kbps : {80.0, 300.0}) {
+    for (const bool passes_at_once : {false, true}) {
+      WayLimit limit;
+      limit.OnFull(kbps, 1000);
+      const double before = limit.Kbps();
+      for (int64_t now_ms = 1100; now_ms < 9000; now_ms += 100) {
+        limit.OnCalm({.seconds = 0.1, .used = 0.15, .passes_at_once = passes_at_once}, now_ms);
+      }
+      EXPECT_EQ(limit.Kbps(), before);
+      limit.OnCalm({.seconds = 0.1, .used = 0.7, .passes_at_once = passes_at_once}, 9000);
+      EXPECT_GT(limit.Kbps(), before);
+    }
+  }
+}
+
 // Pictures of half of what the meter allows, ten a second, over a way with a queue.
 struct MeteredWay {
   const char* name;

@@ -63,17 +63,18 @@ void WayLimit::Resume() {
 void WayLimit::OnCalm(const Calm& calm, int64_t now_ms) {
   if (kbps_ == 0) return;
   ForgetFall();
-  if (!was_full_ || calm.passes_at_once) {
-    kbps_ *= 1 + kFirstRise * calm.seconds;
-  } else {
-    // Small pictures don't show that a narrow way carries more.
-    const bool is_careful = IsNarrow() && !calm.shows_width;
-    const Rise& rise = is_careful ? kRiseOnNarrow : kRise;
-    const double calm_s = static_cast<double>(now_ms - calm_since_ms_) / 1000;
-    const double share = std::min(rise.slowest + rise.growth * calm_s, kFastestRise);
-    const double shown = is_careful ? std::clamp(5 * calm.used - 2, 0.0, 1.0) : 1;
-    kbps_ *= 1 + shown * share * calm.seconds;
+  double rise = kFirstRise;
+  if (was_full_) {
+    const bool is_careful = IsNarrow() && !calm.shows_width && !calm.passes_at_once;
+    if (!calm.passes_at_once) {
+      const Rise& slow = is_careful ? kRiseOnNarrow : kRise;
+      const double calm_s = static_cast<double>(now_ms - calm_since_ms_) / 1000;
+      rise = std::min(slow.slowest + slow.growth * calm_s, kFastestRise);
+    }
+    // Small pictures don't show that the way carries more, least of all a narrow one.
+    rise *= std::clamp(5 * calm.used - (is_careful ? 2 : 1), 0.0, 1.0);
   }
+  kbps_ *= 1 + rise * calm.seconds;
   if (kbps_ > kFree) kbps_ = 0;
   was_full_ = was_full_ && kbps_ > 0;
 }
