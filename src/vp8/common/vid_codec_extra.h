@@ -24,8 +24,8 @@ struct alignas(8) vid_codec_extra_t {
   int32_t stats_period_start;
   int32_t reserved_29;
   int32_t min_round_trip_delay;
-  int32_t frame_id;            // of the frame just coded or parsed; chosen by the wrapper when
-                               // ids_supplied is 1
+  int32_t frame_id;            // of the frame just coded or parsed; the wrapper may raise it, so
+                               // that ids are left out, and chooses it when ids_supplied is 1
   int32_t last_ref_frame_id;   // of its LAST reference
   int32_t ref2_frame_id;       // the oldest frame that may still be referred to
   int32_t ids_supplied;        // 1: the three ids above and frame_quantiser come from the wrapper

@@ -30,8 +30,9 @@ void Audience::Clear() {
   newest_sent_.reset();
 }
 
-void Audience::OnSent(uint32_t number, int64_t now_ms) {
+void Audience::OnSent(uint32_t number, int64_t now_ms, bool is_for_all) {
   newest_sent_ = number;
+  if (is_for_all) newest_for_all_ = number;
   sent_ms_[number % sent_ms_.size()] = now_ms;
 }
 
@@ -49,6 +50,8 @@ bool Audience::OnReport(uint32_t uid, uint32_t start, std::span<const uint8_t> i
   // Never sent, or before the numbers began anew.
   if (!newest_sent_ || end - 1 > *newest_sent_) return false;
   if (end < member.reported_end) member.good.reset();
+  // Who didn't get those is not late with his report.
+  if (end > member.reported_end && member.reported_end > newest_for_all_) return true;
   if (member.report_ms > 0 && now_ms - member.report_ms > kLongestKeyIntervalMs) {
     member.next_key_ms = now_ms;
   }

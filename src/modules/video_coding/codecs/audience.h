@@ -20,7 +20,8 @@ class Audience {
   void Leave(uint32_t uid) { members_.erase(uid); }
   void Clear();
 
-  void OnSent(uint32_t number, int64_t now_ms);
+  // is_for_all: otherwise some get no such picture, and aren't behind for that.
+  void OnSent(uint32_t number, int64_t now_ms, bool is_for_all = true);
 
   // Of the pictures that the reports are on. Nobody waits for one who takes few.
   enum class Share { kNone, kFew, kAll };
@@ -65,6 +66,7 @@ class Audience {
   std::map<uint32_t, Member> members_;
   std::array<int64_t, 256> sent_ms_ = {};  // by picture number
   std::optional<uint32_t> newest_sent_;
+  uint32_t newest_for_all_ = 0;
 };
 
 }  // namespace OrvanRTC

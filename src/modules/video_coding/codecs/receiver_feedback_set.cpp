@@ -66,6 +66,12 @@ bool ReceiverFeedbackSet::AllTakeSmallStream() const {
          });
 }
 
+bool ReceiverFeedbackSet::AreBothStreamsTaken() const {
+  const auto takes_small = [](const auto& entry) { return entry.second.takes_small; };
+  return std::ranges::any_of(receivers_, takes_small) &&
+         !std::ranges::all_of(receivers_, takes_small);
+}
+
 int64_t ReceiverFeedbackSet::SmallStreamIntervalMs() const {
   constexpr int32_t kAll = 1000;
   int32_t most = -1, fewest = kAll;  // pictures a second
@@ -382,8 +388,8 @@ int32_t ReceiverFeedbackSet::MaxVideoBandwidth() const {
 
 // --- What was sent ---
 
-void ReceiverFeedbackSet::ReportEncoded(uint32_t frame_number, int32_t quantiser) {
-  audience_.OnSent(frame_number, TickTime::NowMs());
+void ReceiverFeedbackSet::ReportEncoded(uint32_t frame_number, int32_t quantiser, bool is_for_all) {
+  audience_.OnSent(frame_number, TickTime::NowMs(), is_for_all);
   BcManager::GetInstance()->UpdateInfoAfterEncodeAFrame(frame_number, quantiser);
   for (const auto& [uid, receiver] : receivers_) {
     receiver.manager->UpdateInfoAfterEncodeAFrame(frame_number, quantiser);

@@ -36,6 +36,7 @@ class ReceiverFeedbackSet {
   bool HasNobody() const { return receivers_.empty(); }
   // All of them, for long enough to have its first picture.
   bool AllTakeSmallStream() const;
+  bool AreBothStreamsTaken() const;
   // The least time between two pictures of the small stream, as the best way of those who take it
   // allows, or a little more for the voice on the worst one; 0 without a limit.
   int64_t SmallStreamIntervalMs() const;
@@ -106,8 +107,8 @@ class ReceiverFeedbackSet {
 
   // --- What was sent ---
 
-  // These two tell the sender's own manager, too.
-  void ReportEncoded(uint32_t frame_number, int32_t quantiser);
+  // These two tell the sender's own manager, too. is_for_all: not only for the small stream.
+  void ReportEncoded(uint32_t frame_number, int32_t quantiser, bool is_for_all = true);
   void ReportSent(const SentPicture& picture);
   void ReportFrameNumber(uint32_t frame_number);
   void NotifyFrameSent();

@@ -200,6 +200,8 @@ void vp8_read_extra(vp8_comp* cpi, const vid_codec_extra_t& extra, int64_t area)
     cm.last_ref_frame_id = extra.last_ref_frame_id;
     cm.ref2_frame_id = extra.ref2_frame_id;
     cm.base_qindex = std::clamp(extra.frame_quantiser, 0, 127);
+  } else if (cm.frame_count > 0) {
+    cm.frame_id = std::max(cm.frame_id, extra.frame_id);
   }
 }
 

@@ -10,7 +10,8 @@ namespace OrvanRTC {
 namespace {
 
 // A letter for each half second of a user. What he reports of the pictures: + all came, 0 none did,
-// k only the key pictures that he got for himself, ? some that were never sent, . nothing at all.
+// k only the key pictures that he got for himself, s all, which only the small stream has, ? some
+// that were never sent, . nothing at all.
 // Expected: + he counts, - he doesn't, k and gets a key picture that the others don't need.
 struct Case {
   const char* name;
@@ -44,6 +45,9 @@ const Case kCases[] = {
      {"++++++++++++++++++", "......++++++++++++"},
      {"++++++++++++++++++", "--k-k-++++++++++++"},
      4},
+    {"gets nothing while others have the small stream",
+     {"++++++ssssss++++++", "++++++......++++++"},
+     {"++++++++++++++++++", "++++++++++++++++++"}},
     {"all are silent for a while",
      {"++++....++++", "++++....++++"},
      {"++++++++++++", "++++++++++++"}},
@@ -65,10 +69,10 @@ std::vector<std::string> Play(const Case& one) {
     if (i > 0 && i == one.numbers_begin_anew) number = 0;
     std::vector<bool> got_key(users);
     for (int picture = 0; picture < 5; ++picture, ++number, now_ms += kPictureMs) {
-      audience.OnSent(number, now_ms);
+      audience.OnSent(number, now_ms, one.reports[0][i] != 's');
       for (uint32_t uid = 0; uid < users; ++uid) {
         const char letter = one.reports[uid][i];
-        const uint8_t good = letter == '+' || letter == '?' || (letter == 'k' && has_key[uid]);
+        const uint8_t good = letter != '0' && (letter != 'k' || has_key[uid]);
         const uint32_t reported = letter == '?' ? number + 5 : number;
         if (letter != '.') {
           EXPECT_EQ(audience.OnReport(uid, reported, {&good, 1}, now_ms), letter != '?');

@@ -101,8 +101,11 @@ VP8FrameControl::Decision VP8FrameControl::Decide(int64_t now_ms, bool key_frame
   const auto numbers = pictures_.Confirmations();
   record_.ack_count = static_cast<int32_t>(numbers.size());
   std::ranges::copy(numbers, record_.acked_frame_ids);
+  // Where they are rare every frame serves as a reference.
+  const uint32_t since_last_ms =
+      static_cast<uint32_t>(now_ms) - static_cast<uint32_t>(record_.rate_history[0][0]);
   record_.skip_second_stream = BcManager::IsDualStreamMode() && !next->key_frame &&
-                               !last.key_frame &&
+                               !last.key_frame && since_last_ms * max_frame_rate_ < 1500 &&
                                (record_.frame_id - record_.ref2_frame_id) % 2 == 0;
   record_.saved_frame_type = record_.frame_type;
   decision.withheld = false;

@@ -172,6 +172,9 @@ int32_t VP8EncoderImpl::Encode(const I420VideoFrame& frame, const CodecSpecificI
   if (decision.total_kbps >= 0) BcManager::GetInstance()->SetTotalRate(decision.total_kbps);
   if (decision.withheld) {
     counters_.OnWithheld();
+    if (pictures_.IsConnected() && receivers_.AreBothStreamsTaken()) {
+      EncodeSecondAlone(frame, *picture);
+    }
     // An error lets a request for a key frame stand; only the very first frame is no error.
     return std::exchange(starting_, false) ? kVcmFrameWithheld : kVcmError;
   }
@@ -236,22 +239,42 @@ int32_t VP8EncoderImpl::EncodeCustom(const I420VideoFrame& frame, const I420Vide
   if (!BcManager::IsDualStreamMode()) return result;
   const bool due = IsSmallStreamDue();
   if (!due || (record.skip_second_stream && !key_frame && !small_stream_is_slow_)) return result;
-  // Whoever has no room for all of them reports on none.
-  if (!small_stream_is_sparing_) sparing_pictures_ = 0;
-  const bool begins =
-      key_frame || (small_stream_is_sparing_ && sparing_pictures_++ % kSparingKeyInterval == 0);
+  second_.context.extra.skip_second_stream = 0;
   const int32_t second_result =
-      EncodeSecond(frame, picture, pts, begins ? VP8_EFLAG_FORCE_KEY : flags);
+      EncodeSecond(frame, picture, pts, key_frame ? VP8_EFLAG_FORCE_KEY : flags);
   return result == kVcmOk ? second_result : result;
+}
+
+// While the way of those who take the main stream is full the others go on. Nothing builds on such
+// a picture, and its number is left out of the main stream.
+void VP8EncoderImpl::EncodeSecondAlone(const I420VideoFrame& frame, const I420VideoFrame& picture) {
+  constexpr int32_t kKeptForLong = 64;  // by receivers: each main picture with such a number
+  vid_codec_extra_t& main = main_.context.extra;
+  // Beside main pictures every other one has a small one, too.
+  const int64_t since_last_ms = TickTime::NowMs() - last_second_ms_;
+  if (since_last_ms * settings_.max_frame_rate < 1750 ||
+      (main.frame_id + 1 - main.ref2_frame_id) % kKeptForLong == 0 || !IsSmallStreamDue()) {
+    return;
+  }
+  ++main.frame_id;
+  receivers_.ReportEncoded(static_cast<uint32_t>(main.frame_id), main.frame_quantiser, false);
+  second_.context.extra.skip_second_stream = 1;
+  EncodeSecond(frame, picture, pts_, 0);
 }
 
 // With the numbers and references of the main stream, so that the reports on one hold for both.
 int32_t VP8EncoderImpl::EncodeSecond(const I420VideoFrame& frame, const I420VideoFrame& picture,
                                      int64_t pts, uint32_t flags) {
+  last_second_ms_ = TickTime::NowMs();
+  // Whoever has no room for all of them reports on none.
+  if (!small_stream_is_sparing_) sparing_pictures_ = 0;
+  const bool with_main_key = (flags & VP8_EFLAG_FORCE_KEY) != 0;
+  if (small_stream_is_sparing_ && sparing_pictures_++ % kSparingKeyInterval == 0) {
+    flags = VP8_EFLAG_FORCE_KEY;
+  }
   const vid_codec_extra_t& main = main_.context.extra;
   vid_codec_extra_t& second = second_.context.extra;
   second.ids_supplied = 1;
-  second.skip_second_stream = 0;
   second.frame_id = main.frame_id;
   second.last_ref_frame_id = main.last_ref_frame_id;
   second.ref2_frame_id = main.ref2_frame_id;
@@ -271,7 +294,7 @@ int32_t VP8EncoderImpl::EncodeSecond(const I420VideoFrame& frame, const I420Vide
   }
   const std::optional<uint32_t> coded = CollectData(&second_);
   if (!coded) return kVcmError;
-  const bool as_main = main.frame_type == 0 || receivers_.FecMode() != 0;
+  const bool as_main = with_main_key || receivers_.FecMode() != 0;
   // What a narrow way loses would be no less with more packets.
   const int32_t fec_level = small_stream_is_sparing_ ? 0
                             : as_main                ? BcManager::GetInstance()->GetFecRatioLevel()
@@ -294,9 +317,7 @@ bool VP8EncoderImpl::Code(Stream* stream, const I420VideoFrame& picture, int64_t
     kTrace.Error(">>>>Error");
     return false;
   }
-  const bool main = stream == &main_;
-  VideoStatsIncrement(main ? kStatsEncOutFramesMaster : kStatsEncOutFramesSmall);
-  if (main) pts_ += duration;
+  if (stream == &main_) pts_ = pts + duration;  // also when it is coded again
   return true;
 }
 
@@ -313,6 +334,7 @@ std::optional<uint32_t> VP8EncoderImpl::CollectData(Stream* stream) {
     if (!(flags & VID_FRAME_IS_FRAGMENT)) break;
   }
   if (encoded_.empty()) return std::nullopt;
+  VideoStatsIncrement(stream == &main_ ? kStatsEncOutFramesMaster : kStatsEncOutFramesSmall);
   return flags;
 }
 

@@ -60,6 +60,7 @@ class VP8EncoderImpl final : public CallEncoder {
   int32_t EncodeCustom(const I420VideoFrame& frame, const I420VideoFrame& picture, uint32_t flags);
   int32_t EncodeSecond(const I420VideoFrame& frame, const I420VideoFrame& picture, int64_t pts,
                        uint32_t flags);
+  void EncodeSecondAlone(const I420VideoFrame& frame, const I420VideoFrame& picture);
   bool Code(Stream* stream, const I420VideoFrame& picture, int64_t pts, uint32_t flags);
 
   // Flags of the coded frame, whose bytes are then in encoded_; none when there are no bytes.
@@ -93,6 +94,7 @@ class VP8EncoderImpl final : public CallEncoder {
   I420VideoFrame test_picture_;
   std::optional<int64_t> last_delivery_ms_;
   int32_t sparing_pictures_ = 0;  // of the small stream, on narrow ways
+  int64_t last_second_ms_ = 0;    // when a picture of it was coded
 };
 
 }  // namespace OrvanRTC
