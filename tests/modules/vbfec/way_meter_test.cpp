@@ -290,19 +290,21 @@ TEST(WayMeter, ALateFirstReportIsJudgedByTheNextPicture) {
 TEST(WayMeter, WhatIsLateAndLosesPacketsIsFull) {
   const struct {
     const char* name;
-    int64_t late_ms, jitter_ms;
+    int64_t late_ms, grows_ms, jitter_ms;
     double loss;
     int32_t limit;
-  } cases[] = {{"full", 100, 0, 0.3, 270},
-               {"only loses", 0, 0, 0.3, 0},
-               {"only longer", 100, 0, 0.01, 0},
-               {"jitter", 100, 120, 0.3, 0}};
+  } cases[] = {{"full", 100, 0, 0, 0.3, 270},
+               {"fills up", 100, 150, 0, 0.3, 270},
+               {"only loses", 0, 0, 0, 0.3, 0},
+               {"only longer", 100, 0, 0, 0.01, 0},
+               {"jitter", 100, 0, 120, 0.3, 0}};
   for (const auto& one : cases) {
     WayMeter way;
     for (uint32_t number = 0; number < 20; ++number) {
       const int64_t now_ms = 1000 + 66 * int64_t{number};
       way.OnSent({number, 100, 100, now_ms, now_ms});
-      const int64_t late_ms = (number > 14 ? one.late_ms : 0) + one.jitter_ms * (number % 2);
+      const int64_t late_ms = (number > 14 ? one.late_ms + one.grows_ms * (number - 15) : 0) +
+                              one.jitter_ms * (number % 2);
       way.OnReported(
           number + 1, [](uint32_t) { return true; }, now_ms + 40 + late_ms);
     }

@@ -161,14 +161,14 @@ void WayMeter::Begin(const SentPicture& picture, int64_t now_ms) {
 }
 
 // With their parity pictures may come all the same. A longer way loses nothing, a way that only
-// loses isn't late, and jitter makes reports late now and then.
+// loses isn't late, and jitter makes reports late now and then. They scatter, too, when a way has
+// just become full, but then they are late for certain.
 void WayMeter::OnLoss(double share, int32_t kbps, int64_t now_ms) {
   length_.OnLoss(share);
   const auto newest_ms = static_cast<double>(last_took_ms_ - length_.LeastMs());
   const bool is_late = std::min(late_ms_, newest_ms) > kLateMs && now_ms >= back_until_ms_;
-  if (share > kMuchLoss && is_late && jitter_.DeviationMs() < kSomeJitterMs) {
-    limit_.OnFull(kbps, now_ms);
-  }
+  const bool is_jitter = jitter_.DeviationMs() >= kSomeJitterMs && !is_late_;
+  if (share > kMuchLoss && is_late && !is_jitter) limit_.OnFull(kbps, now_ms);
 }
 
 // Where he sees none and reports are late all the same, they wait on the way back: behind an
