@@ -256,6 +256,15 @@ TEST(WayMeter, TakesWhatParityMadeUpForForNoQueue) {
   EXPECT_EQ(way.State(1640).drained_ms, 0);
 }
 
+// Of a quiet scene. What sharpens it would fill a narrow way before the next report.
+TEST(WayMeter, ASmallFirstPictureDoesNotShowThatTheWayIsFree) {
+  WayMeter way;
+  way.OnSent({0, 1000, 700, 1000, 1015});
+  way.OnReported(
+      1, [](uint32_t) { return true; }, 1150);
+  EXPECT_EQ(way.State(1150).limit_kbps, 100);
+}
+
 // The reports before the first one may have been lost.
 TEST(WayMeter, BeginsWithTheNewestPictureThatAReportTellsOf) {
   WayMeter way;

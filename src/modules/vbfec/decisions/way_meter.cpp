@@ -11,6 +11,7 @@ constexpr int64_t kLeadMs = 20;  // by which a picture may leave before the end 
 
 // The first picture.
 constexpr double kLeastPace = 40;
+constexpr double kUnknownPace = 100;
 constexpr int64_t kLongestFirstMs = 230;  // a longer one may have waited in a queue
 
 // How late a report is.
@@ -146,8 +147,10 @@ void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
 // or the picture has filled a queue: the next one tells.
 void WayMeter::Begin(const SentPicture& picture, int64_t now_ms) {
   const auto spread_ms = static_cast<double>(picture.left_ms - picture.start_ms);
-  if (spread_ms <= 20) return;
-  const double pace = std::max(picture.Bits() / spread_ms, kLeastPace);
+  if (spread_ms == 0) return;
+  // A small one says little: after it large ones could fill a narrow way for a second.
+  const double pace =
+      spread_ms > 20 ? std::max(picture.Bits() / spread_ms, kLeastPace) : kUnknownPace;
   // Where packets get lost, it takes its last parity.
   const auto elapsed_ms = static_cast<double>(now_ms - picture.start_ms);
   const double parity_ms = spread_ms * picture.Bits() / picture.NeededBits();
