@@ -11,7 +11,7 @@ constexpr int64_t kLeadMs = 20;  // by which a picture may leave before the end 
 
 // The first picture.
 constexpr double kLeastPace = 40;
-constexpr double kUnknownPace = 100;
+constexpr double kQuietPace = 100;
 constexpr int64_t kLongestFirstMs = 230;  // a longer one may have waited in a queue
 
 // How late a report is.
@@ -147,10 +147,13 @@ void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
 // or the picture has filled a queue: the next one tells.
 void WayMeter::Begin(const SentPicture& picture, int64_t now_ms) {
   const auto spread_ms = static_cast<double>(picture.left_ms - picture.start_ms);
-  if (spread_ms == 0) return;
-  // A small one says little: after it large ones could fill a narrow way for a second.
-  const double pace =
-      spread_ms > 20 ? std::max(picture.Bits() / spread_ms, kLeastPace) : kUnknownPace;
+  if (spread_ms <= 10) return;
+  double pace = std::max(picture.Bits() / spread_ms, kLeastPace);
+  if (spread_ms <= 20) {
+    if (pace > kFreeKbps) return;  // it left without a limit
+    // Of a quiet scene. The next ones are larger, and could fill a narrow way for a second.
+    pace = kQuietPace;
+  }
   // Where packets get lost, it takes its last parity.
   const auto elapsed_ms = static_cast<double>(now_ms - picture.start_ms);
   const double parity_ms = spread_ms * picture.Bits() / picture.NeededBits();
@@ -170,7 +173,8 @@ void WayMeter::OnLoss(double share, int32_t kbps, int64_t now_ms) {
   length_.OnLoss(share);
   const auto newest_ms = static_cast<double>(last_took_ms_ - length_.LeastMs());
   const bool is_late = std::min(late_ms_, newest_ms) > kLateMs && now_ms >= back_until_ms_;
-  const bool is_jitter = jitter_.DeviationMs() >= kSomeJitterMs && !is_late_;
+  const bool is_jitter =
+      jitter_.IsLarge() || (jitter_.DeviationMs() >= kSomeJitterMs && !is_late_);
   if (share > kMuchLoss && is_late && !is_jitter) limit_.OnFull(kbps, now_ms);
 }
 
