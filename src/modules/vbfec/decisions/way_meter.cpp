@@ -173,8 +173,7 @@ void WayMeter::OnLoss(double share, int32_t kbps, int64_t now_ms) {
   length_.OnLoss(share);
   const auto newest_ms = static_cast<double>(last_took_ms_ - length_.LeastMs());
   const bool is_late = std::min(late_ms_, newest_ms) > kLateMs && now_ms >= back_until_ms_;
-  const bool is_jitter =
-      jitter_.IsLarge() || (jitter_.DeviationMs() >= kSomeJitterMs && !is_late_);
+  const bool is_jitter = jitter_.IsLarge() || (jitter_.DeviationMs() >= kSomeJitterMs && !is_late_);
   if (share > kMuchLoss && is_late && !is_jitter) limit_.OnFull(kbps, now_ms);
 }
 
