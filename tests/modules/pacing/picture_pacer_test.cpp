@@ -90,8 +90,8 @@ TEST_F(PicturePacing, NothingOvertakesThePacketThatIsBeingSent) {
   };
   {
     std::lock_guard guard(gate);
-    Add(0, 972, 8000);
-    Add(1, 972, 8000);
+    Add(0, 972, 40);
+    Add(1, 972, 8000);  // due in 200 ms, so that it waits on a busy machine, too
     is_sending.get_future().wait();
     Add(2, 972, 0);
   }
