@@ -2,9 +2,11 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <iterator>
 #include <string>
+#include <thread>
 
 #include "chat_engine/video/engine/video_engine_impl.h"
 #include "modules/vbfec/back_channel/bc_manager.h"
@@ -101,6 +103,35 @@ TEST(VideoCodecSettings, PicturesGoOnAfterARefusedChange) {
   EXPECT_TRUE(CustomCodecModeFlag);
   const std::string status = loop.engine->getStatusText();
   EXPECT_NE(status.find("fpscfg 15 sizecfg 64 x 48"), std::string::npos) << status;
+}
+
+// An encoder may refuse all pictures of another size than its own.
+TEST(VideoCodecSettings, PicturesKeepTheirSizeWhenTwoThreadsAreRefusedAtOnce) {
+  struct Host final : VideoLoop {
+    ~Host() { EndEngine(); }
+    int32_t SendVideoPacket(const VideoPacketInfo* packet) override {
+      is_sending = true;
+      is_blocked.wait(true);
+      return VideoLoop::SendVideoPacket(packet);
+    }
+    std::atomic<bool> is_sending{false}, is_blocked{true};
+  } loop;
+  ASSERT_EQ(loop.engine->init(), 0);
+  ASSERT_EQ(loop.engine->setCodecResolution(64, 48), 0);
+  loop.Begin();
+  while (!loop.is_sending) loop.PushInTime(64, 48, 100);
+  const auto change = [&](int32_t width) {
+    EXPECT_EQ(loop.engine->setCodecResolution(width, 48), -1);
+  };
+  std::thread other(change, 80);
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  change(96);
+  other.join();
+  loop.is_blocked = false;
+  loop.is_blocked.notify_all();
+  for (int i = 0; i < 100 && loop.Seen().count < 3; ++i) loop.PushInTime(64, 48, 100);
+  EXPECT_GE(loop.Seen().count, 3);
+  EXPECT_EQ(loop.Seen().width, 64);
 }
 
 // VP8's encoder takes smaller pictures as they come, and must not be asked for the size.

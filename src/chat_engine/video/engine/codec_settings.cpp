@@ -31,14 +31,27 @@ bool CanBeSent(int32_t width, int32_t height) {
 }  // namespace
 
 int32_t VideoEngineImpl::setCodec(int32_t index, int32_t width, int32_t height) {
-  return ChangeCodec(index, width, height, target_frame_rate_);
+  return ChangeCodec({.index = index, .size = PictureSize{width, height}});
 }
 
-int32_t VideoEngineImpl::ChangeCodec(int32_t index, int32_t width, int32_t height,
-                                     int32_t frame_rate) {
+int32_t VideoEngineImpl::ChangeCodec(const CodecChange& change) {
+  if (!CheckInit("setCodec")) return -1;
+  std::unique_lock<std::mutex> guard(codec_lock_, std::defer_lock);
+  // Whoever has the lock may be waiting for the encode thread.
+  if (!sending_module_->IsEncodeThread()) {
+    guard.lock();
+  } else if (!guard.try_lock()) {
+    return -1;
+  }
+  return ChangeCodecLocked(change);
+}
+
+int32_t VideoEngineImpl::ChangeCodecLocked(const CodecChange& change) {
+  const int32_t index = change.index.value_or(codec_index_);
+  const int32_t frame_rate = change.frame_rate.value_or(target_frame_rate_);
+  auto [width, height] = change.size.value_or(PictureSize{target_width_, target_height_});
   trace_.Info("%s: index=%d width=%d height=%d framerate=%d", kSetCodec, index, width, height,
               frame_rate);
-  if (!CheckInit("setCodec")) return -1;
   VideoCodec codec;
   if (VideoCodingModule::GetCodec(index, &codec) != 0) {
     trace_.ApiCall("%s: Could not get codec for index: %u", kSetCodec,
@@ -95,6 +108,8 @@ bool VideoEngineImpl::ReplaceCodec(int32_t index, const VideoCodec& codec,
     return false;
   }
   if (sending_module_->RegisterSendCodec(&codec, cores_, packer_->MaxPayloadLength()) == 0) {
+    // The old encoder may have asked for smaller ones just now.
+    processing_->SetTargetResolution(codec.width, codec.height, codec.max_frame_rate);
     return true;
   }
   trace_.Error("%s: VCM Could not register send codec %d, %s", kSetCodec, index,
@@ -122,7 +137,7 @@ int32_t VideoEngineImpl::setCodec(int32_t index) {
     return -1;
   }
   if (!CheckInit("setCodec")) return -1;
-  if (custom == CustomCodecModeFlag) return setCodec(codec, target_width_, target_height_);
+  if (custom == CustomCodecModeFlag) return ChangeCodec({.index = codec});
   if (switching_mode_.exchange(true)) return -1;  // another thread is at it
   const int32_t result = SwitchCodecMode(custom, codec);
   switching_mode_ = false;
@@ -137,10 +152,13 @@ int32_t VideoEngineImpl::SwitchCodecMode(bool custom, int32_t index) {
   receiving_.Set(nullptr);
   RemoveUsers(ParticipantManager::Instance().ListParticipants());
   const auto enter = [&](bool mode, int32_t codec) {
+    std::lock_guard<std::mutex> guard(codec_lock_);
+    // Another thread may have set a codec of the old mode meanwhile.
+    if (sending_module_->InitializeSender() != 0) return -1;
     CustomCodecModeFlag = mode;
     PrepareRtpForMode();
     sending_module_->RegisterTransportCallback(this);
-    return setCodec(codec, target_width_, target_height_);
+    return ChangeCodecLocked({.index = codec});
   };
   const int32_t result = enter(custom, index);
   if (result != 0) enter(!custom, former_index);
@@ -168,7 +186,7 @@ int32_t VideoEngineImpl::setCodecResolution(int32_t width, int32_t height) {
   trace_.Info("%s: set to %d x %d", kName, width, height);
   if (width == target_width_ && height == target_height_) return 0;
   // Also for VP8, which takes smaller pictures as they come, but would ask for its own size again.
-  return setCodec(codec_index_, width, height);
+  return ChangeCodec({.size = PictureSize{width, height}});
 }
 
 // For an encoder that takes pictures of any size.
@@ -193,7 +211,7 @@ int32_t VideoEngineImpl::setCodecRates(int32_t, int32_t frame_rate) {
   if (frame_rate < 1) return -1;
   frame_rate = std::min(frame_rate, kMostFrameRate);
   if (!isCapturing()) {
-    if (ChangeCodec(codec_index_, target_width_, target_height_, frame_rate) != 0) return -1;
+    if (ChangeCodec({.frame_rate = frame_rate}) != 0) return -1;
     capture_frame_rate_ = target_frame_rate_ = frame_rate;
     return 0;
   }

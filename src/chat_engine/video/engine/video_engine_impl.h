@@ -49,8 +49,9 @@ constexpr int32_t kVideoEngineId = 0;        // there is one engine with video i
 constexpr int32_t kMostFrameRate = 30;       // that leaves the pre-processing
 constexpr int32_t kLeastMaxBitrate = 10000;  // bit/s; below it somebody means kbit/s
 
-// Any thread may call any operation. No lock is held while the host or a module is called; members
-// that several threads use are atomics, host objects or belong to a lock named beside them.
+// Any thread may call any operation. No lock but codec_lock_ is held while the host or a module is
+// called; members that several threads use are atomics, host objects or belong to a lock named
+// beside them.
 class VideoEngineImpl final : public VideoEngineControl,
                               public VCMPacketizationCallback,
                               public VCMQMSettingsCallback,
@@ -188,8 +189,15 @@ class VideoEngineImpl final : public VideoEngineControl,
   bool RegisterFirstCodec();
   void PrepareRtpForMode();
   int32_t SwitchCodecMode(bool custom, int32_t index);
+  // What is left out stays as it is, whatever another thread has just set.
+  struct CodecChange {
+    std::optional<int32_t> index = {};
+    std::optional<PictureSize> size = {};
+    std::optional<int32_t> frame_rate = {};
+  };
+  int32_t ChangeCodec(const CodecChange& change);
+  int32_t ChangeCodecLocked(const CodecChange& change);
   // False: refused, and what was sent before goes on. `current` is null when nothing was.
-  int32_t ChangeCodec(int32_t index, int32_t width, int32_t height, int32_t frame_rate);
   bool ReplaceCodec(int32_t index, const VideoCodec& codec, const VideoCodec* current);
   int32_t SetPictureSize(int32_t width, int32_t height, int32_t frame_rate);
   void ChooseStreamCount();  // one or two, as somebody takes the low one
@@ -306,6 +314,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   std::atomic<bool> switching_mode_{false};
 
   // Codec settings.
+  std::mutex codec_lock_;  // one change at a time, so that pictures have the encoder's size
   std::atomic<int32_t> codec_index_{-1};  // 0 VP8, 1 H.264
   std::atomic<bool> hardware_encoder_{false};
   std::atomic<int32_t> target_width_{640};

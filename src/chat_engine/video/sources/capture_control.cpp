@@ -162,7 +162,7 @@ int32_t VideoEngineImpl::StartSource(int32_t capture_id, const CaptureRequest* w
   }
   const int32_t width = target_width_;
   const int32_t height = target_height_;
-  setCodec(codec_index_, width, height);
+  ChangeCodec({.size = PictureSize{width, height}});
   setMaxVideoBitrate(max_bitrate_);
   capturer->SetTargetSize(width, height);
   capturer->SetFrameRateCap(true);
@@ -203,7 +203,7 @@ void VideoEngineImpl::FollowShare(PictureSize captured) {
     if (share_pictures_ == kSettledPictures || ++share_pictures_ < kSettledPictures) return;
   }
   max_bitrate_ = ShareBitrate(size);
-  setCodec(codec_index_, size.width, size.height);
+  ChangeCodec({.size = size});
   setMaxVideoBitrate(max_bitrate_);
 }
 

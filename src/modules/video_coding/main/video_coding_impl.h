@@ -28,6 +28,7 @@ class VideoCodingModuleImpl final : public VideoCodingModule {
                             uint32_t max_payload_size) override {
     return sender_ ? sender_->RegisterSendCodec(settings, cores, max_payload_size) : kVcmError;
   }
+  bool IsEncodeThread() const override { return sender_ && sender_->OnEncodeThread(); }
   VideoCodecType SendCodecType() override {
     return sender_ ? sender_->SendCodecType() : kVideoCodecUnknown;
   }

@@ -40,6 +40,7 @@ class VideoSender final : public std::enable_shared_from_this<VideoSender>, priv
   int32_t RegisterSendCodec(const VideoCodec* settings, int32_t cores, uint32_t max_payload_size);
   int32_t RegisterExternalEncoder(VideoEncoder* encoder, uint8_t payload_type,
                                   bool internal_source);
+  bool OnEncodeThread() const;
   VideoCodecType SendCodecType() const;
   int32_t SendCodec(VideoCodec* settings) const;
 
@@ -105,7 +106,6 @@ class VideoSender final : public std::enable_shared_from_this<VideoSender>, priv
   void PutBackTypes();
   void RecordForDebugging(const I420VideoFrame& frame);
 
-  bool OnEncodeThread() const;
   // Under the registration lock, like what follows. The encoder is the caller's afterwards, with
   // all noted operations done.
   bool StopEncodeThread();
