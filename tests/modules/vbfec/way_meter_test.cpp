@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <map>
+#include <optional>
 #include <vector>
 
 #include "modules/vbfec/decisions/way_meter.h"
@@ -55,7 +56,7 @@ TEST(WayLength, FindsOutWhyReportsTakeLonger) {
     Finding found;
     int64_t least_ms;  // in the end
   } cases[] = {{"a longer way", 0, 140, 0.01, Finding::kIsLonger, 140},
-               {"a longer way with jitter", 30, 140, 0.01, Finding::kIsLonger, 140},
+               {"a longer way with jitter", 30, 140, 0.01, Finding::kPauseShowsLonger, 140},
                {"a queue", 30, 45, 0, Finding::kIsQueue, 40},
                {"a full queue", 0, 140, 0.2, Finding::kIsQueue, 40}};
   for (const auto& one : cases) {
@@ -74,6 +75,31 @@ TEST(WayLength, FindsOutWhyReportsTakeLonger) {
     }
     EXPECT_EQ(last, one.found) << one.name;
     EXPECT_EQ(way.LeastMs(), one.least_ms) << one.name;
+  }
+}
+
+// Ten reports a second, while much less leaves than before.
+TEST(WayLength, WondersWhyReportsStayLate) {
+  const struct {
+    const char* name;
+    int64_t late_ms;     // at first
+    int64_t changes_ms;  // each second
+    bool stays;
+  } cases[] = {{"jitter or a longer way", 100, 0, true},
+               {"a queue that goes", 200, -60, false},
+               {"one that grows", 100, 60, false},
+               {"an empty way", 10, 0, false}};
+  for (const auto& one : cases) {
+    WayLength way;
+    way.OnReport({.start_ms = 900, .took_ms = 40}, 1000);
+    std::optional<int64_t> stays_ms;
+    for (int64_t ms = 0; ms < 2000 && !stays_ms; ms += 100) {
+      const int64_t jitter_ms = ms / 100 % 3 * 20;
+      stays_ms =
+          way.StaysLonger(40 + one.late_ms + one.changes_ms * ms / 1000 + jitter_ms, 1000 + ms);
+    }
+    EXPECT_EQ(stays_ms.has_value(), one.stays) << one.name;
+    EXPECT_EQ(stays_ms.value_or(140), 140) << one.name;
   }
 }
 
@@ -96,14 +122,22 @@ TEST(WayLimit, FallsAtOnceAndRisesSlowly) {
       {"was longer",
        [](WayLimit& limit, int64_t now_ms) {
          limit.OnFull(100, now_ms);
-         limit.Resume();
+         limit.Resume(false);
+       },
+       1000, 1000, 0.2},
+      {"was longer, as a pause shows, though a report came early",
+       [](WayLimit& limit, int64_t now_ms) {
+         limit.OnFull(100, now_ms);
+         limit.OnCalm({.seconds = 0.1}, now_ms);
+         limit.OnOverflow(now_ms);
+         limit.Resume(true);
        },
        1000, 1000, 0.2},
       {"was no longer: pictures got lost",
        [](WayLimit& limit, int64_t now_ms) {
          limit.OnFull(100, now_ms);
          limit.OnLost();
-         limit.Resume();
+         limit.Resume(false);
        },
        90, 90, 5.3},
       {"says nothing", [](WayLimit& limit, int64_t now_ms) { limit.OnFull(0, now_ms); }, 25, 25,

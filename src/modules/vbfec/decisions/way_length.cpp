@@ -10,9 +10,13 @@ constexpr int64_t kPartMs = 5000;
 constexpr double kLongerMs = 40;
 constexpr int64_t kMostMs = 800;  // beyond the least
 
-// After a pause: as long as before.
+// While much less leaves.
+constexpr int64_t kDrainsMs = 400;  // what left before
+constexpr int64_t kQuickestOfMs = 600;
+
+// As long as before.
 constexpr int64_t kSameMs = 25;
-constexpr int64_t kSamePercent = 30;  // of what is to be explained
+constexpr int64_t kSamePercent = 30;  // after a pause, of what is to be explained
 
 // Pictures differ in size, so that a queue does, too.
 constexpr double kSteadyMs = 12;
@@ -61,11 +65,25 @@ bool WayLength::IsSteady(const Report& report, int64_t now_ms) {
   return steady_reports_ > kSteadyReports;
 }
 
-WayLength::Finding WayLength::BecomeLonger(int64_t took_ms, int64_t in_doubt_until_ms) {
+std::optional<int64_t> WayLength::StaysLonger(int64_t took_ms, int64_t now_ms) {
+  Quickest& now = quickest_;
+  if (now.from_ms == 0) now.from_ms = now_ms + kDrainsMs;
+  if (now_ms < now.from_ms) return {};
+  now.took_ms = now.took_ms == 0 ? took_ms : std::min(now.took_ms, took_ms);
+  if (now_ms - now.from_ms < kQuickestOfMs) return {};
+  const Quickest last = std::exchange(now, {now_ms, 0, now.took_ms});
+  if (std::abs(last.took_ms - last.before_ms) > kSameMs ||
+      static_cast<double>(last.took_ms - least_ms_) < kLongerMs) {
+    return {};
+  }
+  now = {now_ms + kPartMs, 0, 0};
+  return last.took_ms;
+}
+
+void WayLength::BecomeLonger(int64_t took_ms, int64_t in_doubt_until_ms) {
   least_before_ms_ = std::exchange(least_ms_, took_ms);
   in_doubt_until_ms_ = in_doubt_until_ms;
   question_ = {};
-  return Finding::kIsLonger;
 }
 
 WayLength::Finding WayLength::OnReport(const Report& report, int64_t now_ms) {
@@ -76,11 +94,17 @@ WayLength::Finding WayLength::OnReport(const Report& report, int64_t now_ms) {
   if (question_.took_ms > 0 && report.start_ms >= question_.from_ms) {
     const int64_t asked_ms = std::exchange(question_, {}).took_ms;
     const int64_t same_ms = std::max(kSameMs, (asked_ms - least_ms_) * kSamePercent / 100);
-    if (asked_ms - took_ms < same_ms) return BecomeLonger(std::min(took_ms, asked_ms), 0);
+    if (asked_ms - took_ms < same_ms) {
+      BecomeLonger(std::min(took_ms, asked_ms), 0);
+      return Finding::kPauseShowsLonger;
+    }
     least_ms_ = std::min(least_ms_, took_ms);
     return Finding::kIsQueue;
   }
-  if (is_steady && late_ms > kLongerMs) return BecomeLonger(took_ms, now_ms + kInDoubtMs);
+  if (is_steady && late_ms > kLongerMs) {
+    BecomeLonger(took_ms, now_ms + kInDoubtMs);
+    return Finding::kIsLonger;
+  }
   least_ms_ = std::min(least_ms_, took_ms);
   if (!loses_some_ || now_ms > in_doubt_until_ms_) return Finding::kNone;
   in_doubt_until_ms_ = 0;

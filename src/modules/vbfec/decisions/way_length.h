@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <limits>
+#include <optional>
 
 namespace OrvanRTC {
 
@@ -20,8 +21,9 @@ class WayLength {
 
   enum class Finding {
     kNone,
-    kIsLonger,  // what looked like a queue was the way
-    kIsQueue,   // what looked like the way is a queue
+    kIsLonger,          // what looked like a queue was the way
+    kPauseShowsLonger,  // the same, for certain
+    kIsQueue,           // what looked like the way is a queue
   };
   struct Report {
     int64_t start_ms = 0;          // when the picture began to leave
@@ -35,6 +37,10 @@ class WayLength {
 
   // For some seconds even the quickest reports have taken longer. A pause is to show why.
   bool SeemsLonger() const { return seems_longer_; }
+  // After each report while much less leaves than before. When they are as late all the same, it
+  // answers how long they take: a pause is to show why, here, too.
+  std::optional<int64_t> StaysLonger(int64_t took_ms, int64_t now_ms);
+  void LeavesEnough() { quickest_ = {}; }
   // Reports take so long now. The first picture that leaves from then on tells why.
   void Ask(int64_t took_ms, int64_t from_ms) { question_ = {took_ms, from_ms}; }
   void AskAfterPause(int64_t from_ms) { Ask(RecentLeastMs(), from_ms); }
@@ -43,7 +49,7 @@ class WayLength {
   int64_t RecentLeastMs() const { return std::min(now_.least, before_.least); }
   void Remember(int64_t took_ms, int64_t now_ms);
   bool IsSteady(const Report& report, int64_t now_ms);
-  Finding BecomeLonger(int64_t took_ms, int64_t in_doubt_until_ms);
+  void BecomeLonger(int64_t took_ms, int64_t in_doubt_until_ms);
 
   // The least and the most of up to 5 s.
   struct Range {
@@ -55,6 +61,14 @@ class WayLength {
   int64_t least_ms_ = 0;
   bool seems_longer_ = false;
 
+  // While much less leaves.
+  struct Quickest {
+    int64_t from_ms = 0;    // of the present part; 0: there is none
+    int64_t took_ms = 0;    // 0: none yet
+    int64_t before_ms = 0;  // of the part before; 0: none
+  };
+  Quickest quickest_;
+
   struct Question {
     int64_t took_ms = 0;  // 0: none
     int64_t from_ms = 0;
@@ -65,7 +79,7 @@ class WayLength {
   double steady_ms_ = 0;  // that the last reports took, on average
   int steady_reports_ = 0;
 
-  int64_t least_before_ms_ = 0;  // when the way last became longer
+  int64_t least_before_ms_ = 0;    // when the way last became longer
   int64_t in_doubt_until_ms_ = 0;  // the next reports on losses show whether it has
   bool loses_some_ = false;
 };

@@ -18,25 +18,25 @@ struct Rise {
 constexpr Rise kRise = {0.1, 0.15};
 constexpr Rise kRiseOnNarrow = {0.05, 0.15};
 constexpr double kFastestRise = 1;
-constexpr double kFirstRise = 1.1;  // as long as the way has never been full: threefold
+constexpr double kFirstRise = 1.1;   // as long as the way has never been full: threefold
+constexpr double kClearRise = 1.25;  // single reports come early by chance
 
 }  // namespace
 
 void WayLimit::BeginInDoubt(double kbps, double pace) {
   kbps_ = kbps;
-  fell_from_ = pace;
+  fall_ = long_fall_ = {.from = pace};
 }
 
 void WayLimit::Lower(double kbps, int64_t now_ms) {
-  if (fell_from_ == 0) fell_from_ = kbps_ > 0 ? kbps_ : kFree;
-  kbps_ = std::max(kbps, kLeast);
+  for (Fall* const fall : {&fall_, &long_fall_}) {
+    if (fall->from == 0) *fall = {.from = kbps_ > 0 ? kbps_ : kFree};
+  }
+  kbps_ = lowest_ = std::max(kbps, kLeast);
   calm_since_ms_ = now_ms;
 }
 
-void WayLimit::ForgetFall() {
-  fell_from_ = 0;
-  lost_in_fall_ = false;
-}
+void WayLimit::ForgetFall() { fall_ = long_fall_ = {}; }
 
 void WayLimit::OnFull(double kbps, int64_t now_ms) {
   kbps = std::max(kbps, kLeast);  // a receiver may say anything
@@ -55,14 +55,16 @@ void WayLimit::OnOtherQueue(double seconds, int64_t now_ms) {
   Lower(kbps_ * (1 - kFallInOtherQueue * seconds), now_ms);
 }
 
-void WayLimit::Resume() {
-  if (!lost_in_fall_) kbps_ = std::max(kbps_, fell_from_);
+void WayLimit::Resume(bool after_pause) {
+  const Fall& fall = after_pause ? long_fall_ : fall_;
+  if (!fall.lost) kbps_ = std::max(kbps_, fall.from);
   ForgetFall();
 }
 
 void WayLimit::OnCalm(const Calm& calm, int64_t now_ms) {
   if (kbps_ == 0) return;
-  ForgetFall();
+  fall_ = {};
+  if (kbps_ >= kClearRise * lowest_) long_fall_ = {};
   double rise = kFirstRise;
   if (was_full_) {
     const bool is_careful = IsNarrow() && !calm.shows_width && !calm.passes_at_once;

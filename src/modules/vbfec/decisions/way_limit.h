@@ -29,9 +29,13 @@ class WayLimit {
   void OnOtherQueue(double seconds, int64_t now_ms);
 
   // A picture got lost. Where that happens the way is full, whatever else it may be.
-  void OnLost() { lost_in_fall_ |= fell_from_ > 0; }
-  // The way had become longer, and wasn't full: so much as before the fall may leave.
-  void Resume();
+  void OnLost() {
+    fall_.lost = true;
+    long_fall_.lost = true;
+  }
+  // The way had become longer, and wasn't full: so much as before the fall may leave. When a pause
+  // has shown it, also what single early reports have interrupted counts as one fall.
+  void Resume(bool after_pause);
   // What left before the fall is too long ago to try it again.
   void ForgetFall();
 
@@ -43,6 +47,8 @@ class WayLimit {
   };
   // The newest report shows no queue.
   void OnCalm(const Calm& calm, int64_t now_ms);
+  // Less than half of what left before the fall. A queue of ours would go.
+  bool HasHalved() const { return 2 * kbps_ < long_fall_.from; }
 
  private:
   void Lower(double kbps, int64_t now_ms);
@@ -51,8 +57,13 @@ class WayLimit {
   bool was_full_ = false;
   double full_kbps_ = 0;
   int64_t calm_since_ms_ = 0;
-  double fell_from_ = 0;  // since the limit last rose; 0: it hasn't fallen
-  bool lost_in_fall_ = false;
+  struct Fall {
+    double from = 0;  // kbit/s; 0: it hasn't fallen
+    bool lost = false;
+  };
+  Fall fall_;       // since the last report that was calm
+  Fall long_fall_;  // since the limit last rose clearly
+  double lowest_ = 0;
 };
 
 }  // namespace OrvanRTC

@@ -18,6 +18,7 @@ constexpr int64_t kLongestFirstMs = 230;  // a longer one may have waited in a q
 constexpr int64_t kOverdueMs = 100;  // and hasn't come
 constexpr double kLeastQueueMs = 20;
 constexpr double kShareOfPassed = 0.7;  // reports may bunch
+constexpr double kBesideVoice = 100;    // kbit/s; below it the voice alone may keep a queue
 constexpr double kLateMs = 60;          // then the way isn't free
 constexpr double kSurelyLateMs = 100;
 constexpr double kLateAndLostMs = 200;
@@ -104,8 +105,9 @@ void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
   passed_bits_ += (picture.Bits() - passed_bits_) / 4;
   const FirstPicture first_one =
       finding == WayLength::Finding::kNone ? FirstPicture() : std::exchange(first_, {});
-  if (finding == WayLength::Finding::kIsLonger) {
-    limit_.Resume();
+  const bool after_pause = finding == WayLength::Finding::kPauseShowsLonger;
+  if (after_pause || finding == WayLength::Finding::kIsLonger) {
+    limit_.Resume(after_pause);
     return;
   }
   if (finding == WayLength::Finding::kIsQueue) {
@@ -140,6 +142,12 @@ void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
     drained_ms_ = now_ms + kLongestPauseMs;
     length_.AskAfterPause(drained_ms_ - kLeadMs);
     limit_.ForgetFall();
+  }
+  if (!limit_.HasHalved() || limit_.Kbps() < kBesideVoice) {
+    length_.LeavesEnough();
+  } else if (const auto longer_ms = length_.StaysLonger(took_ms, now_ms)) {
+    drained_ms_ = now_ms + kLongestPauseMs;
+    length_.Ask(*longer_ms, drained_ms_ - kLeadMs);
   }
 }
 
