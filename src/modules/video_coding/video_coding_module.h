@@ -148,7 +148,7 @@ class VideoCodingModule : public Module {
   // Starts the encode thread anew; frames queued before are lost.
   virtual int32_t RegisterSendCodec(const VideoCodec* settings, int32_t cores,
                                     uint32_t max_payload_size) = 0;
-  virtual bool IsEncodeThread() const = 0;  // from which the two above are refused
+  virtual bool IsEncodeThread() const = 0;     // from which the two above are refused
   virtual VideoCodecType SendCodecType() = 0;  // kVideoCodecUnknown when there is none
   virtual int32_t SendCodec(VideoCodec* settings) = 0;
   virtual int32_t RegisterExternalEncoder(VideoEncoder* encoder, uint8_t payload_type,

@@ -86,8 +86,8 @@ TEST(WayLength, WondersWhyReportsStayLate) {
     int64_t changes_ms;  // each second
     bool stays;
   } cases[] = {{"jitter or a longer way", 100, 0, true},
-               {"a queue that goes", 200, -60, false},
-               {"one that grows", 100, 60, false},
+               {"a queue that goes", 300, -150, false},
+               {"one that grows", 100, 150, false},
                {"an empty way", 10, 0, false}};
   for (const auto& one : cases) {
     WayLength way;

@@ -16,7 +16,7 @@ constexpr int64_t kQuickestOfMs = 600;
 
 // As long as before.
 constexpr int64_t kSameMs = 25;
-constexpr int64_t kSamePercent = 30;  // after a pause, of what is to be explained
+constexpr int64_t kSamePercent = 30;  // of what is to be explained
 
 // Pictures differ in size, so that a queue does, too.
 constexpr double kSteadyMs = 12;
@@ -72,8 +72,10 @@ std::optional<int64_t> WayLength::StaysLonger(int64_t took_ms, int64_t now_ms) {
   now.took_ms = now.took_ms == 0 ? took_ms : std::min(now.took_ms, took_ms);
   if (now_ms - now.from_ms < kQuickestOfMs) return {};
   const Quickest last = std::exchange(now, {now_ms, 0, now.took_ms});
-  if (std::abs(last.took_ms - last.before_ms) > kSameMs ||
-      static_cast<double>(last.took_ms - least_ms_) < kLongerMs) {
+  const int64_t late_ms = last.took_ms - least_ms_;
+  const int64_t same_ms = std::max(kSameMs, late_ms * kSamePercent / 100);
+  if (static_cast<double>(late_ms) < kLongerMs ||
+      std::abs(last.took_ms - last.before_ms) > same_ms) {
     return {};
   }
   now = {now_ms + kPartMs, 0, 0};
