@@ -65,6 +65,10 @@ bool WayLength::IsSteady(const Report& report, int64_t now_ms) {
   return steady_reports_ > kSteadyReports;
 }
 
+int64_t WayLength::SameMs(int64_t took_ms) const {
+  return std::max(kSameMs, (took_ms - least_ms_) * kSamePercent / 100);
+}
+
 std::optional<int64_t> WayLength::StaysLonger(int64_t took_ms, int64_t now_ms) {
   Quickest& now = quickest_;
   if (now.from_ms == 0) now.from_ms = now_ms + kDrainsMs;
@@ -72,10 +76,8 @@ std::optional<int64_t> WayLength::StaysLonger(int64_t took_ms, int64_t now_ms) {
   now.took_ms = now.took_ms == 0 ? took_ms : std::min(now.took_ms, took_ms);
   if (now_ms - now.from_ms < kQuickestOfMs) return {};
   const Quickest last = std::exchange(now, {now_ms, 0, now.took_ms});
-  const int64_t late_ms = last.took_ms - least_ms_;
-  const int64_t same_ms = std::max(kSameMs, late_ms * kSamePercent / 100);
-  if (static_cast<double>(late_ms) < kLongerMs ||
-      std::abs(last.took_ms - last.before_ms) > same_ms) {
+  if (static_cast<double>(last.took_ms - least_ms_) < kLongerMs ||
+      std::abs(last.took_ms - last.before_ms) > SameMs(last.took_ms)) {
     return {};
   }
   now = {now_ms + kPartMs, 0, 0};
@@ -95,8 +97,7 @@ WayLength::Finding WayLength::OnReport(const Report& report, int64_t now_ms) {
   const bool is_steady = IsSteady(report, now_ms);
   if (question_.took_ms > 0 && report.start_ms >= question_.from_ms) {
     const int64_t asked_ms = std::exchange(question_, {}).took_ms;
-    const int64_t same_ms = std::max(kSameMs, (asked_ms - least_ms_) * kSamePercent / 100);
-    if (asked_ms - took_ms < same_ms) {
+    if (asked_ms - took_ms < SameMs(asked_ms)) {
       BecomeLonger(std::min(took_ms, asked_ms), 0);
       return Finding::kPauseShowsLonger;
     }

@@ -47,6 +47,7 @@ class WayLength {
 
  private:
   int64_t RecentLeastMs() const { return std::min(now_.least, before_.least); }
+  int64_t SameMs(int64_t took_ms) const;  // by which another report may differ and be as late
   void Remember(int64_t took_ms, int64_t now_ms);
   bool IsSteady(const Report& report, int64_t now_ms);
   void BecomeLonger(int64_t took_ms, int64_t in_doubt_until_ms);
