@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <future>
@@ -8,6 +9,7 @@
 #include <random>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "common/byte_order.h"
 #include "modules/vbfec/decoder/bandwidth_window.h"
@@ -606,6 +608,27 @@ TEST(BandwidthWindowTest, APauseShowsNoWidth) {
     if (!figures) continue;
     EXPECT_NEAR(figures->bandwidth_kbps, 400, 60) << i;
   }
+}
+
+// Fifty packets a second overtake each other. After 3.2 s the way lets through half of them.
+TEST(BandwidthWindowTest, AQueueShowsAtOnceThoughPacketsOvertakeEachOther) {
+  std::multimap<int64_t, int> arrivals;
+  for (int i = 0; i < 200; ++i) {
+    const int64_t queue_ms = std::max(0, 20 * (i - 160));
+    arrivals.insert({20 * i + queue_ms + i * 7 % 10 * 8, i});
+  }
+  BandwidthWindow window;
+  std::vector<int64_t> reports_ms;
+  for (const auto& [now_ms, number] : arrivals) {
+    FecPacketInfo packet;
+    packet.sequence_number = static_cast<uint16_t>(number);
+    packet.timestamp = 90 * 20 * static_cast<uint32_t>(number);
+    if (!window.OnPacket(now_ms, packet, 1000)) continue;
+    reports_ms.push_back(now_ms);
+    if (now_ms > 3200) break;
+  }
+  ASSERT_EQ(reports_ms.size(), 4u) << "one a second, as jitter is no queue";
+  EXPECT_LT(reports_ms.back(), 3600);
 }
 
 TEST(BandwidthWindowTest, BurstsAndNewStreamsGiveNoFigures) {

@@ -33,6 +33,28 @@ uint32_t BandwidthWindow::Readings::Average() const {
   return newest + static_cast<uint32_t>(sum / static_cast<int64_t>(count_));
 }
 
+void BandwidthWindow::Wait::BeginStream(uint32_t took) {
+  now_ = {took, took};
+  latest_.fill(took);
+}
+
+void BandwidthWindow::Wait::BeginWindow(uint32_t took) {
+  before_ = std::exchange(now_, {took, took});
+}
+
+int32_t BandwidthWindow::Wait::Add(uint32_t took, bool keeps_order) {
+  const auto is_less = [](uint32_t a, uint32_t b) { return TimestampDifference(a, b) < 0; };
+  now_.quickest = std::min(now_.quickest, took, is_less);
+  now_.slowest = std::max(now_.slowest, took, is_less);
+  latest_[oldest_] = took;
+  oldest_ = (oldest_ + 1) % latest_.size();
+  if (!keeps_order) {
+    took = *std::ranges::min_element(latest_, is_less);
+    if (!is_less(before_.slowest, took)) return 0;
+  }
+  return TimestampDifference(took, std::min(now_.quickest, before_.quickest, is_less));
+}
+
 std::optional<BandwidthFigures> BandwidthWindow::OnPacket(int64_t now_ms,
                                                           const FecPacketInfo& packet,
                                                           size_t size) {
@@ -69,11 +91,11 @@ std::optional<BandwidthFigures> BandwidthWindow::OnPacket(int64_t now_ms,
       ssrc_ = packet.ssrc;
       least_ = arrival - packet.timestamp;
       has_stream_ = true;
-      quickest_ = arrival - packet.timestamp;
+      wait_.BeginStream(arrival - packet.timestamp);
     }
     running_ = true;
     least_ += kTicksPerMs;  // clocks drift, and ways become longer
-    quickest_before_ = std::exchange(quickest_, arrival - packet.timestamp);
+    wait_.BeginWindow(arrival - packet.timestamp);
     queue_arrival_ = arrival;
     bytes_before_queue_ = 0;
     first_arrival_ = arrival;
@@ -88,18 +110,15 @@ std::optional<BandwidthFigures> BandwidthWindow::OnPacket(int64_t now_ms,
   const uint32_t media_span = last_timestamp_ - first_timestamp_;
   const auto packets = static_cast<uint16_t>(last_sequence_number_ - first_sequence_number_);
   const uint32_t took = arrival - last_timestamp_;  // overtaken packets don't count
-  if (TimestampDifference(took, quickest_) < 0) quickest_ = took;
-  const int32_t queued =
-      std::max(TimestampDifference(took, quickest_), TimestampDifference(took, quickest_before_));
+  const bool keeps_order = !overtaken_arrival_ || arrival - *overtaken_arrival_ > 2 * kWindowTicks;
+  const int32_t queued = wait_.Add(took, keeps_order);
   if (!std::exchange(was_queued_, queued > kNoQueueTicks)) {
     queue_arrival_ = arrival;
     bytes_before_queue_ = received_bytes_;
   }
-  // Where packets overtake each other it is jitter: a queue keeps their order.
-  const bool keeps_order = !overtaken_arrival_ || arrival - *overtaken_arrival_ > 2 * kWindowTicks;
   if (TimestampDifference(took, least_) < 0) least_ = took;
   passes_at_once_ = keeps_order && TimestampDifference(took, least_) <= kGrownQueueTicks;
-  const bool is_queued = keeps_order && queued > kGrownQueueTicks;
+  const bool is_queued = queued > kGrownQueueTicks;
   const bool queue_grows = is_queued && arrival_span > kShortWindowTicks;
   if (arrival_span < kWindowTicks && packets < kWindowPackets && !queue_grows) return {};
   // A queue that has just begun doesn't show the width yet.

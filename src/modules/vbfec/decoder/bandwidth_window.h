@@ -46,6 +46,24 @@ class BandwidthWindow {
     size_t newest_ = 0;
   };
 
+  // How long packets wait for a queue. Of what they take only differences count.
+  class Wait {
+   public:
+    void BeginStream(uint32_t took);
+    void BeginWindow(uint32_t took);
+    // Where packets overtake each other, jitter delays some of them, and a queue all.
+    int32_t Add(uint32_t took, bool keeps_order);
+
+   private:
+    struct Range {
+      uint32_t quickest = 0;
+      uint32_t slowest = 0;
+    };
+    Range now_, before_;  // this window, and the one before
+    std::array<uint32_t, 5> latest_ = {};
+    size_t oldest_ = 0;
+  };
+
   bool running_ = false;
   bool has_stream_ = false;
   uint32_t ssrc_ = 0;
@@ -57,11 +75,8 @@ class BandwidthWindow {
   uint16_t last_sequence_number_ = 0;
   std::optional<uint32_t> overtaken_arrival_;  // of the last packet that came after a later one
   int64_t received_bytes_ = 0;                 // without the first packet
-  // How long the quickest packets of this window and of the one before took; only differences
-  // count.
-  uint32_t quickest_ = 0;
-  uint32_t quickest_before_ = 0;
-  uint32_t least_ = 0;  // of the stream: a queue that stays is still one after two windows
+  Wait wait_;
+  uint32_t least_ = 0;  // took a packet of the stream: a queue that stays is still one later
   bool passes_at_once_ = false;
   // When the first packet came out of the present queue, and the bytes until then.
   bool was_queued_ = false;
