@@ -356,6 +356,23 @@ TEST(WayMeter, WhatIsLateAndLosesPacketsIsFull) {
   }
 }
 
+// A longer way and one that stood still make reports late, too, but not later and later.
+TEST(WayMeter, PicturesWaitWhileAQueueGrows) {
+  for (const int64_t grows_ms : {0, 80}) {
+    WayMeter way;
+    int64_t reported_ms = 0;
+    for (uint32_t number = 0; number < 15; ++number) {
+      const int64_t now_ms = 1000 + 100 * int64_t{number};
+      const int64_t late_ms = number < 12 ? 0 : 150 + grows_ms * (number - 12);
+      way.OnSent({number, 1000, 1000, now_ms, now_ms});
+      reported_ms = now_ms + 40 + late_ms;
+      way.OnReported(
+          number + 1, [](uint32_t) { return true; }, reported_ms);
+    }
+    EXPECT_EQ(way.State(reported_ms).drained_ms > reported_ms, grows_ms > 0);
+  }
+}
+
 // Slower pictures alone would leave it full for seconds.
 TEST(WayMeter, PicturesWaitForAQueueThatIsNearlyFullOnANarrowWay) {
   for (const int64_t late_ms : {120, 300}) {

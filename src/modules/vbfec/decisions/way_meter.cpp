@@ -23,6 +23,8 @@ constexpr double kLateMs = 60;          // then the way isn't free
 constexpr double kSurelyLateMs = 100;
 constexpr double kLateAndLostMs = 200;
 constexpr int64_t kFirstLatePauseMs = 250;
+constexpr int64_t kLaterPauseMs = 150;
+constexpr double kLaterMs = 30;  // than the report before: a queue that grows
 
 // What a receiver sees.
 constexpr double kGrownMs = 21;  // at least
@@ -127,11 +129,13 @@ void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
   // Chance may make a narrow way explain some jitter, but not what has just come through.
   is_full_ = width && !waits_back && late_ms > kLeastQueueMs &&
              width->kbps * passed_ms_ > kShareOfPassed * passed_bits_;
-  // Whether the way has become full, longer or stood still, the next reports show.
+  // Whether the way has become full, longer or stood still, the next reports show. Only a queue
+  // makes them come later and later.
   const bool was_late = std::exchange(is_late_, late_ms > kSurelyLateMs + 4 * jitter_.Ms());
+  const bool grows = static_cast<double>(-sooner_ms) > kLaterMs + jitter_.Ms();
   const bool holds =
-      !waits_back && is_late_ && !was_late && !limit_.IsNarrow() && !jitter_.IsLarge();
-  held_ms_ = holds ? now_ms + kFirstLatePauseMs : 0;
+      !waits_back && is_late_ && (!was_late || grows) && !limit_.IsNarrow() && !jitter_.IsLarge();
+  held_ms_ = holds ? now_ms + (was_late ? kLaterPauseMs : kFirstLatePauseMs) : 0;
   if (is_full_) {
     SetFull(width->kbps, width->free_ms, 1, now_ms);
   } else {
@@ -251,8 +255,11 @@ void WayMeter::OnNoWidth(const SentPicture& picture, double elapsed_ms, int64_t 
     return;
   }
   if (!jitter_.IsLarge() && newest_ms > kLateMs + 2 * jitter_.Ms()) return;
+  // Where reports scatter, the time since the last one says nothing.
+  const double used =
+      jitter_.IsLarge() ? 1 : picture.Bits() / std::max(limit_.Kbps() * elapsed_ms, 1.0);
   limit_.OnCalm({.seconds = seconds,
-                 .used = picture.Bits() / std::max(limit_.Kbps() * elapsed_ms, 1.0),
+                 .used = used,
                  .passes_at_once = PassesAtOnce(),
                  .shows_width = waits_back || jitter_.IsLarge()},
                 now_ms);
