@@ -162,13 +162,19 @@ DrawnPicture DrawnClip::Draw(int index) const {
 }
 
 double LumaPsnr(const DrawnPicture& a, const DrawnPicture& b) {
-  double squares = 0;
-  for (size_t i = 0; i < a.plane[0].size(); ++i) {
-    const double difference = a.plane[0][i] - b.plane[0][i];
-    squares += difference * difference;
+  // Row by row, whose sums fit into 32 bits, which is several times as fast.
+  uint64_t squares = 0;
+  for (size_t begin = 0; begin < a.plane[0].size(); begin += static_cast<size_t>(a.width)) {
+    uint32_t of_row = 0;
+    for (size_t i = begin; i < begin + static_cast<size_t>(a.width); ++i) {
+      const int difference = a.plane[0][i] - b.plane[0][i];
+      of_row += static_cast<uint32_t>(difference * difference);
+    }
+    squares += of_row;
   }
   if (squares == 0) return 100;
-  return 10 * std::log10(255.0 * 255.0 * static_cast<double>(a.plane[0].size()) / squares);
+  return 10 * std::log10(255.0 * 255.0 * static_cast<double>(a.plane[0].size()) /
+                         static_cast<double>(squares));
 }
 
 }  // namespace OrvanRTC

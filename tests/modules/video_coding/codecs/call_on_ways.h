@@ -13,6 +13,8 @@
 #include <utility>
 #include <vector>
 
+#include <libyuv.h>
+
 #include "tests/modules/video_coding/codecs/call_member.h"
 #include "tests/modules/video_coding/codecs/home_line.h"
 
@@ -24,7 +26,9 @@ class Seen {
   struct Second {
     int shown = 0;
     int large = 0;     // of those: of the main stream
-    double psnr = 0;   // a sum
+    double psnr = 0;   // of those, against what was filmed; a sum
+    int looks = 0;     // at the window, whenever the other one's camera has a picture
+    double sharp = 0;  // what stands there against that one, in dB; a sum
     size_t bytes = 0;  // of pictures that arrived
     int voice = 0, voice_lost = 0;
     double voice_late_ms = 0;  // a sum
@@ -41,6 +45,8 @@ class Seen {
       sum.shown += seconds[i].shown;
       sum.large += seconds[i].large;
       sum.psnr += seconds[i].psnr;
+      sum.looks += seconds[i].looks;
+      sum.sharp += seconds[i].sharp;
       sum.bytes += seconds[i].bytes;
       sum.voice += seconds[i].voice;
       sum.voice_lost += seconds[i].voice_lost;
@@ -71,6 +77,7 @@ class Seen {
   std::vector<double> shown_ms;       // since the call began
   std::vector<double> voice_late_ms;  // of each packet that came
   std::vector<Second> seconds;
+  DrawnPicture window;  // as large as the other one films; black at first
 };
 
 class CallOnWays {
@@ -162,8 +169,9 @@ class CallOnWays {
 
   Seen& What(uint32_t viewer, uint32_t of) { return seen_[{viewer, of}]; }
 
-  unsigned seed = 0;  // another one draws other jitter and losses
-  int page_s = 0;     // shows a page of text for so long, then another; 0: a camera's pictures
+  unsigned seed = 0;                 // another one draws other jitter and losses
+  std::map<uint32_t, Scene> scenes;  // by user; a film if not named
+  int page_s = 0;  // shows a page of text for so long, then another; 0: a camera's pictures
   std::map<uint32_t, std::unique_ptr<CallMember>> members;  // by user
   std::map<uint32_t, bool> gets_nothing;
 
@@ -182,14 +190,23 @@ class CallOnWays {
 
   void Film(uint32_t uid, CallMember* member) {
     const int number = static_cast<int>(pictures_[uid]++ + 37 * uid);
-    const int width = member->width(), height = member->height();
-    const DrawnPicture& drawn =
-        page_s ? PageOfText(width, height, static_cast<int>(now_ms_ / 1000) / page_s)
-               : FilmedPicture(width, height, number);
+    const auto in_size = [&](int width, int height) -> const DrawnPicture& {
+      return page_s ? PageOfText(width, height, static_cast<int>(now_ms_ / 1000) / page_s)
+                    : FilmedPicture(scenes[uid], width, height, number);
+    };
+    const DrawnPicture& filmed = in_size(width_, height_);
     auto& originals = originals_[uid];
-    originals[static_cast<uint32_t>(90 * clock_.NowMs())] = &drawn;
+    originals[static_cast<uint32_t>(90 * clock_.NowMs())] = &filmed;
     if (originals.size() > 100) originals.erase(originals.begin());
-    member->Film(drawn);
+    member->Film(in_size(member->width(), member->height()));
+    for (const auto& [viewer, unused] : members) {
+      if (viewer == uid || gone_[viewer]) continue;
+      Seen& seen = What(viewer, uid);
+      if (seen.window.width == 0) seen.window = DrawnPicture(width_, height_);
+      Seen::Second& second = seen.At(now_ms_);
+      ++second.looks;
+      second.sharp += std::min(LumaPsnr(seen.window, filmed), kAsGoodAsEqual);
+    }
   }
 
   // To all others, or to the one whom the packet names.
@@ -241,12 +258,17 @@ class CallOnWays {
     Seen::Second& second = seen.At(now_ms_);
     ++second.shown;
     second.large += shown.stream == 0;
+    seen.window = DrawnPicture(width_, height_);
+    libyuv::ScalePlane(shown.shown.plane[0].data(), shown.shown.width, shown.shown.width,
+                       shown.shown.height, seen.window.plane[0].data(), width_, width_, height_,
+                       libyuv::kFilterBilinear);
     const auto original = originals_[from].find(shown.timestamp);
-    if (original != originals_[from].end() && original->second->width == shown.shown.width) {
-      second.psnr += LumaPsnr(shown.shown, *original->second);
+    if (original != originals_[from].end()) {
+      second.psnr += std::min(LumaPsnr(seen.window, *original->second), kAsGoodAsEqual);
     }
   }
 
+  static constexpr double kAsGoodAsEqual = 50;  // dB
   static inline SettableClock clock_{0};
 
   const VideoCodecType type_;
@@ -278,15 +300,16 @@ inline void ShowSeconds(CallOnWays& call) {
     for (const auto& [of, sender] : call.members) {
       if (viewer == of) continue;
       printf(
-          "user %u of user %u\n   s pictures large   dB kbit/s  sent  key  voice lost %%, late\n",
+          "user %u of user %u\n   s pictures large   dB window kbit/s  sent  key  voice lost %%, "
+          "late\n",
           viewer, of);
       const std::vector<Seen::Second>& seconds = call.What(viewer, of).seconds;
       for (size_t s = 0; s < seconds.size(); ++s) {
         const Seen::Second& second = seconds[s];
         const int64_t clock_s = CallOnWays::kStartMs / 1000 + static_cast<int64_t>(s);
-        printf("%4zu %8d %5d %4.0f %6zu %5zu %4td %7d %7.0f\n", s, second.shown, second.large,
-               second.psnr / std::max(second.shown, 1), second.bytes * 8 / 1000,
-               sender->sent_bytes[clock_s] * 8 / 1000,
+        printf("%4zu %8d %5d %4.0f %6.0f %6zu %5zu %4td %7d %7.0f\n", s, second.shown, second.large,
+               second.psnr / std::max(second.shown, 1), second.sharp / std::max(second.looks, 1),
+               second.bytes * 8 / 1000, sender->sent_bytes[clock_s] * 8 / 1000,
                std::ranges::count_if(sender->key_pictures_ms,
                                      [=](int64_t ms) { return ms / 1000 == clock_s; }),
                100 * second.voice_lost / std::max(second.voice, 1),

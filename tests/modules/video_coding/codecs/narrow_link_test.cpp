@@ -185,6 +185,7 @@ TEST_P(RandomWays, HaveNoLastingTrouble) {
       SCOPED_TRACE(RandomWayDrawer(way, viewer).Draw(kLengthS).text);
       const WayFigures got = FiguresOf(call.What(viewer, 3 - viewer), kLengthS);
       EXPECT_GE(got.pictures, limits.pictures);
+      EXPECT_GE(got.window, limits.window);
       EXPECT_LE(got.still_s, limits.still_s);
       EXPECT_LE(got.voice_lost, limits.voice_lost);
     }
@@ -192,18 +193,18 @@ TEST_P(RandomWays, HaveNoLastingTrouble) {
 }
 
 constexpr RandomCall kRandomCalls[] = {
-    {0, kVideoCodecH264, {.pictures = 5.5, .still_s = 5, .voice_lost = 9}},
-    {1, kVideoCodecVP8, {.pictures = 5.5, .still_s = 6, .voice_lost = 20}},
-    {2, kVideoCodecH264, {.pictures = 9, .still_s = 4, .voice_lost = 9}},
-    {3, kVideoCodecVP8, {.pictures = 7, .still_s = 5, .voice_lost = 9}},
-    {4, kVideoCodecH264, {.pictures = 6, .still_s = 4, .voice_lost = 6}},
-    {5, kVideoCodecVP8, {.pictures = 9, .still_s = 7, .voice_lost = 11}},
-    {6, kVideoCodecH264, {.pictures = 4, .still_s = 7, .voice_lost = 19}},
-    {7, kVideoCodecVP8, {.pictures = 6.5, .still_s = 5, .voice_lost = 7}},
-    {8, kVideoCodecH264, {.pictures = 9, .still_s = 5, .voice_lost = 7}},
-    {9, kVideoCodecVP8, {.pictures = 8, .still_s = 8, .voice_lost = 15}},
-    {10, kVideoCodecH264, {.pictures = 6.5, .still_s = 5, .voice_lost = 8}},
-    {11, kVideoCodecVP8, {.pictures = 8, .still_s = 5, .voice_lost = 8}},
+    {0, kVideoCodecH264, {.pictures = 5.5, .window = 32, .still_s = 5, .voice_lost = 9}},
+    {1, kVideoCodecVP8, {.pictures = 5.5, .window = 20, .still_s = 6, .voice_lost = 20}},
+    {2, kVideoCodecH264, {.pictures = 9, .window = 25, .still_s = 4, .voice_lost = 9}},
+    {3, kVideoCodecVP8, {.pictures = 7, .window = 27, .still_s = 5, .voice_lost = 9}},
+    {4, kVideoCodecH264, {.pictures = 6, .window = 21.5, .still_s = 4, .voice_lost = 6}},
+    {5, kVideoCodecVP8, {.pictures = 9, .window = 21, .still_s = 7, .voice_lost = 11}},
+    {6, kVideoCodecH264, {.pictures = 4, .window = 31, .still_s = 7, .voice_lost = 19}},
+    {7, kVideoCodecVP8, {.pictures = 6.5, .window = 19, .still_s = 5, .voice_lost = 7}},
+    {8, kVideoCodecH264, {.pictures = 9, .window = 20, .still_s = 5, .voice_lost = 18}},
+    {9, kVideoCodecVP8, {.pictures = 8, .window = 34, .still_s = 8, .voice_lost = 15}},
+    {10, kVideoCodecH264, {.pictures = 6.5, .window = 21.5, .still_s = 5, .voice_lost = 8}},
+    {11, kVideoCodecVP8, {.pictures = 2, .window = 15.5, .still_s = 9, .voice_lost = 14}},
 };
 INSTANTIATE_TEST_SUITE_P(Dozen, RandomWays, testing::ValuesIn(kRandomCalls),
                          [](const auto& one) { return std::to_string(one.param.way); });

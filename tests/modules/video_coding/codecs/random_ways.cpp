@@ -1,4 +1,4 @@
-// Calls of a minute over random ways, with both codecs: one line says how they were, and against
+// Calls of a minute over random ways, with both codecs: a few lines say how they were, and against
 // the figures of another state of the engine a list names the ways that have become worse. A single
 // way shows what each user got in each second.
 #include <sys/mman.h>
@@ -6,15 +6,16 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
+#include <functional>
 #include <map>
 #include <new>
 #include <sstream>
 #include <string>
 #include <thread>
+#include <tuple>
 #include <vector>
 
 #include "tests/modules/video_coding/codecs/random_ways.h"
@@ -24,65 +25,71 @@ namespace {
 
 constexpr double kLengthS = 60;
 constexpr uint32_t kMostUsers = 6;
-constexpr VideoCodecType kCodecs[] = {kVideoCodecH264, kVideoCodecVP8};
+constexpr const char* kSceneNames[] = {"film", "person", "page"};  // as kScenes
 
 struct Options {
   uint32_t first = 0, last = 119;
-  uint32_t users = 2;
+  uint32_t users = 0;
   std::string out, against;
 };
 
-[[noreturn]] void ShowUsage(FILE* out, int status) {
-  fprintf(out,
-          "./run ways [FIRST-LAST] [--users N] [--out FILE] [--against FILE]\n"
-          "  FIRST-LAST      which ways (0-119); a single one shows its seconds\n"
-          "  --users N       2 to %u in each call (2)\n"
-          "  --out FILE      keeps the figures of each way\n"
-          "  --against FILE  figures that were kept: lists the ways that are clearly worse now\n",
-          kMostUsers);
-  exit(status);
+[[noreturn]] void Fail(const std::string& reason) {
+  fprintf(stderr, "random_ways: %s\n", reason.c_str());
+  exit(1);
 }
 
+// "./run ways --help" explains them.
 Options ReadOptions(const std::vector<std::string>& words) {
   Options options;
   for (size_t i = 0; i < words.size(); ++i) {
     const std::string& word = words[i];
-    const std::string value = i + 1 < words.size() ? words[i + 1] : "";
     if (const int numbers = sscanf(word.c_str(), "%u-%u", &options.first, &options.last);
         numbers > 0) {
       if (numbers == 1) options.last = options.first;
-    } else if (word == "--help") {
-      ShowUsage(stdout, 0);
-    } else {
-      if (value.empty()) ShowUsage(stderr, 2);
-      ++i;
-      if (word == "--users") {
-        options.users = static_cast<uint32_t>(atoi(value.c_str()));
-      } else if (word == "--out") {
-        options.out = value;
-      } else if (word == "--against") {
-        options.against = value;
-      } else {
-        ShowUsage(stderr, 2);
-      }
+      if (options.last < options.first) Fail(word + " names no way");
+      continue;
     }
-  }
-  if (options.last < options.first || options.users < 2 || options.users > kMostUsers) {
-    ShowUsage(stderr, 2);
+    if (word != "--users" && word != "--out" && word != "--against") {
+      Fail("no option " + word + "; see ./run ways --help");
+    }
+    if (++i == words.size()) Fail(word + " needs a value");
+    if (word == "--out") options.out = words[i];
+    if (word == "--against") options.against = words[i];
+    if (word != "--users") continue;
+    options.users = static_cast<uint32_t>(atoi(words[i].c_str()));
+    if (options.users < 2 || options.users > kMostUsers) {
+      Fail("2 to " + std::to_string(kMostUsers) + " users take part");
+    }
   }
   return options;
 }
 
 struct Call {
+  uint32_t way = 0;
+  VideoCodecType codec = kVideoCodecH264;
+  uint32_t users = 2;
   bool has_ended = false;
-  WayFigures figures[kMostUsers][kMostUsers];  // by viewer and sender, from 0
+  WayFigures figures[kMostUsers][kMostUsers] = {};  // by viewer and sender, from 0
+
+  const char* CodecName() const { return codec == kVideoCodecVP8 ? "VP8" : "H264"; }
 };
 
-void Run(uint32_t way, VideoCodecType codec, const Options& options, Call* result) {
-  CallOnRandomWay(way, codec, options.users, kLengthS, [&](CallOnWays& call) {
-    if (options.first == options.last) ShowSeconds(call);
-    for (uint32_t viewer = 1; viewer <= options.users; ++viewer) {
-      for (uint32_t of = 1; of <= options.users; ++of) {
+std::vector<Call> CallsOf(const Options& options) {
+  std::vector<Call> calls;
+  for (uint32_t way = options.first; way <= options.last; ++way) {
+    const uint32_t users = options.users ? options.users : way % 4 == 3 ? 3 : 2;
+    for (const VideoCodecType codec : {kVideoCodecH264, kVideoCodecVP8}) {
+      calls.push_back({.way = way, .codec = codec, .users = users});
+    }
+  }
+  return calls;
+}
+
+void Run(Call* result, bool shows_seconds) {
+  CallOnRandomWay(result->way, result->codec, result->users, kLengthS, [&](CallOnWays& call) {
+    if (shows_seconds) ShowSeconds(call);
+    for (uint32_t viewer = 1; viewer <= result->users; ++viewer) {
+      for (uint32_t of = 1; of <= result->users; ++of) {
         if (viewer == of) continue;
         result->figures[viewer - 1][of - 1] = FiguresOf(call.What(viewer, of), kLengthS);
       }
@@ -93,17 +100,24 @@ void Run(uint32_t way, VideoCodecType codec, const Options& options, Call* resul
 
 // Each call in a process of its own, as engines share some state, and as many as there are
 // processors.
-void RunAll(const Options& options, Call* calls, size_t count) {
-  for (int i = 0; i < 100; ++i) {  // once for all of them
-    FilmedPicture(kRandomCallWidth, kRandomCallHeight, i);
+void RunAll(std::vector<Call>* calls, bool shows_seconds) {
+  const size_t bytes = calls->size() * sizeof(Call);
+  void* const memory =
+      mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+  if (memory == MAP_FAILED) Fail("not enough memory");
+  Call* const shared = static_cast<Call*>(memory);
+  std::uninitialized_copy(calls->begin(), calls->end(), shared);
+  for (const Scene scene : kScenes) {  // drawn once for all of them
+    for (int i = 0; i < 15 * kLengthS; ++i) {
+      FilmedPicture(scene, kRandomCallWidth, kRandomCallHeight, i);
+    }
   }
   const size_t most = std::max(1u, std::thread::hardware_concurrency());
-  for (size_t started = 0, ended = 0; ended < count;) {
-    if (started < count && started - ended < most) {
+  for (size_t started = 0, ended = 0; ended < calls->size();) {
+    if (started < calls->size() && started - ended < most) {
       fflush(stdout);
       if (fork() == 0) {
-        const uint32_t way = options.first + static_cast<uint32_t>(started / std::size(kCodecs));
-        Run(way, kCodecs[started % std::size(kCodecs)], options, &calls[started]);
+        Run(&shared[started], shows_seconds);
         fflush(stdout);
         _exit(0);
       }
@@ -113,125 +127,177 @@ void RunAll(const Options& options, Call* calls, size_t count) {
       ++ended;
     }
   }
+  std::copy_n(shared, calls->size(), calls->begin());
+  munmap(memory, bytes);
 }
 
-// A direction of a call: "17 H264 1<2", what user 1 got of user 2 on way 17.
-using Directions = std::map<std::string, WayFigures>;
+// What one user got of another one in a call.
+struct Direction {
+  uint32_t way = 0;
+  std::string codec;
+  uint32_t users = 0, viewer = 0, of = 0;
 
-Directions ReadFigures(const std::string& file) {
-  std::ifstream lines(file);
-  if (!lines) {
-    fprintf(stderr, "random_ways: can't read %s\n", file.c_str());
-    exit(1);
+  auto operator<=>(const Direction&) const = default;
+  std::string Name() const {
+    return std::to_string(way) + " " + codec + " " + std::to_string(viewer) + "<" +
+           std::to_string(of);
   }
+};
+using Directions = std::map<Direction, WayFigures>;
+
+Directions DirectionsOf(const std::vector<Call>& calls) {
+  Directions directions;
+  for (const Call& call : calls) {
+    for (uint32_t viewer = 1; viewer <= call.users; ++viewer) {
+      for (uint32_t of = 1; of <= call.users; ++of) {
+        if (viewer == of) continue;
+        directions[{call.way, call.CodecName(), call.users, viewer, of}] =
+            call.figures[viewer - 1][of - 1];
+      }
+    }
+  }
+  return directions;
+}
+
+struct Column {
+  const char* name;
+  int width, digits;
+  double WayFigures::*field;
+};
+constexpr Column kColumns[] = {
+    {"pictures/s", 10, 2, &WayFigures::pictures},
+    {"each dB", 9, 2, &WayFigures::psnr},
+    {"window dB", 11, 2, &WayFigures::window},
+    {"still s", 9, 2, &WayFigures::still_s},
+    {"voice lost %", 14, 2, &WayFigures::voice_lost},
+    {"95 % within ms", 16, 0, &WayFigures::voice_ms},
+};
+
+// Those of the wanted directions; others may stand beside them.
+Directions ReadFigures(const std::string& file, const Directions& wanted) {
+  std::ifstream lines(file);
+  if (!lines) Fail("can't read " + file);
   Directions directions;
   for (std::string line; std::getline(lines, line);) {
     std::istringstream words(line);
-    std::string way, codec, pair;
+    Direction direction;
     WayFigures figures;
-    words >> way >> codec >> pair >> figures.pictures >> figures.psnr >> figures.still_s >>
-        figures.voice_lost >> figures.voice_ms;
-    if (words) directions[way + " " + codec + " " + pair] = figures;
+    words >> direction.way >> direction.codec >> direction.users >> direction.viewer >>
+        direction.of;
+    for (const Column& column : kColumns) words >> figures.*column.field;
+    if (words && wanted.contains(direction)) directions[direction] = figures;
+  }
+  for (const auto& [direction, unused] : wanted) {
+    if (directions.contains(direction)) continue;
+    Fail(file + " has no figures of way " + std::to_string(direction.way) + " with " +
+         std::to_string(direction.users) +
+         " users: keep them first, with --out and the same options");
   }
   return directions;
 }
 
 void WriteFigures(const std::string& file, const Directions& directions) {
   std::ofstream lines(file);
-  for (const auto& [name, figures] : directions) {
-    lines << name << ' ' << figures.pictures << ' ' << figures.psnr << ' ' << figures.still_s << ' '
-          << figures.voice_lost << ' ' << figures.voice_ms << '\n';
+  for (const auto& [direction, figures] : directions) {
+    lines << direction.way << ' ' << direction.codec << ' ' << direction.users << ' '
+          << direction.viewer << ' ' << direction.of;
+    for (const Column& column : kColumns) lines << ' ' << figures.*column.field;
+    lines << '\n';
   }
-  if (lines.flush()) return;
-  fprintf(stderr, "random_ways: can't write %s\n", file.c_str());
-  exit(1);
+  if (!lines.flush()) Fail("can't write " + file);
 }
 
-void PrintMeans(const char* name, const Directions& directions) {
+// --- What is printed ---
+
+void PrintMeans(const char* name, const Directions& directions,
+                const std::function<bool(const Direction&)>& counts) {
   WayFigures sum;
-  for (const auto& [unused, figures] : directions) {
-    sum.pictures += figures.pictures;
-    sum.psnr += figures.psnr;
-    sum.still_s += figures.still_s;
-    sum.voice_lost += figures.voice_lost;
-    sum.voice_ms += figures.voice_ms;
+  int count = 0;
+  for (const auto& [direction, figures] : directions) {
+    if (!counts(direction)) continue;
+    ++count;
+    for (const Column& column : kColumns) sum.*column.field += figures.*column.field;
   }
-  const auto count = static_cast<double>(std::max<size_t>(directions.size(), 1));
-  printf(
-      "%s: %5.2f pictures a second, %.2f dB, still for %.2f s, voice %.2f %% lost, 95 %% of it "
-      "within %.0f ms (%zu directions)\n",
-      name, sum.pictures / count, sum.psnr / count, sum.still_s / count, sum.voice_lost / count,
-      sum.voice_ms / count, directions.size());
+  if (count == 0) return;
+  printf("%-20s", name);
+  for (const Column& column : kColumns) {
+    printf("%*.*f", column.width, column.digits, sum.*column.field / count);
+  }
+  printf("%12d\n", count);
 }
 
-// 1 is clearly worse: 15 % fewer pictures, 2 points more voice lost, or still for 2 s longer.
+// before: may be empty.
+void PrintTable(const Directions& now, const Directions& before) {
+  printf("%-20s", "");
+  for (const Column& column : kColumns) printf("%*s", column.width, column.name);
+  printf("%12s\n", "directions");
+  const auto print = [&](const std::string& name, const auto& counts) {
+    if (!before.empty()) PrintMeans((name + ", before").c_str(), before, counts);
+    PrintMeans(name.c_str(), now, counts);
+  };
+  for (size_t scene = 0; scene < std::size(kScenes); ++scene) {
+    print(kSceneNames[scene],
+          [=](const Direction& one) { return SceneOf(one.way, one.of) == scene; });
+  }
+  print("narrow ways", [](const Direction& one) {
+    return RandomWayDrawer(one.way, one.viewer).Draw(kLengthS).is_narrow;
+  });
+  print("groups", [](const Direction& one) { return one.users > 2; });
+  print("all", [](const Direction&) { return true; });
+}
+
+// 1 is clearly worse: 15 % fewer pictures, 2 dB less in the window, 2 points more voice lost, or
+// still for 2 s longer.
 double WorseBy(const WayFigures& now, const WayFigures& before) {
   return std::max({(before.pictures - now.pictures) / std::max(before.pictures, 0.1) / 0.15,
-                   (now.voice_lost - before.voice_lost) / 2, (now.still_s - before.still_s) / 2});
+                   (before.window - now.window) / 2, (now.voice_lost - before.voice_lost) / 2,
+                   (now.still_s - before.still_s) / 2});
 }
 
-void Compare(const Directions& now, const Directions& before) {
-  Directions same_before;
-  std::multimap<double, std::string, std::greater<>> worse;
+void PrintWorse(const Directions& now, const Directions& before) {
+  std::multimap<double, Direction, std::greater<>> worse;
   size_t better = 0;
-  for (const auto& [name, figures] : now) {
-    const auto other = before.find(name);
-    if (other == before.end()) continue;
-    same_before.insert(*other);
-    const double by = WorseBy(figures, other->second);
-    if (by >= 1) worse.emplace(by, name);
-    better += WorseBy(other->second, figures) >= 1;
+  for (const auto& [direction, figures] : now) {
+    const WayFigures& was = before.at(direction);
+    const double by = WorseBy(figures, was);
+    if (by >= 1) worse.emplace(by, direction);
+    better += WorseBy(was, figures) >= 1;
   }
-  PrintMeans("before", same_before);
   printf("clearly better: %zu, clearly worse: %zu\n", better, worse.size());
-  for (const auto& [by, name] : worse) {
-    const WayFigures& is = now.at(name);
-    const WayFigures& was = before.at(name);
-    uint32_t way = 0, viewer = 0;
-    sscanf(name.c_str(), "%u %*s %u", &way, &viewer);
-    printf("%-12s pictures %4.1f (%4.1f) still %4.1f (%4.1f) voice lost %4.1f (%4.1f)  %s\n",
-           name.c_str(), is.pictures, was.pictures, is.still_s, was.still_s, is.voice_lost,
-           was.voice_lost, RandomWayDrawer(way, viewer).Draw(kLengthS).text.c_str());
+  for (const auto& [by, direction] : worse) {
+    const WayFigures& is = now.at(direction);
+    const WayFigures& was = before.at(direction);
+    printf(
+        "%-12s %-6s pictures %4.1f (%4.1f) window %4.1f (%4.1f) still %4.1f (%4.1f) voice lost "
+        "%4.1f (%4.1f)  %s\n",
+        direction.Name().c_str(), kSceneNames[SceneOf(direction.way, direction.of)], is.pictures,
+        was.pictures, is.window, was.window, is.still_s, was.still_s, is.voice_lost, was.voice_lost,
+        RandomWayDrawer(direction.way, direction.viewer).Draw(kLengthS).text.c_str());
   }
 }
 
 int Main(const Options& options) {
-  const size_t count = std::size(kCodecs) * (options.last - options.first + 1);
-  void* const shared = mmap(nullptr, count * sizeof(Call), PROT_READ | PROT_WRITE,
-                            MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-  if (shared == MAP_FAILED) return 1;
-  Call* const calls = new (shared) Call[count];
-  RunAll(options, calls, count);
+  std::vector<Call> calls = CallsOf(options);
+  Directions before;
+  if (!options.against.empty()) before = ReadFigures(options.against, DirectionsOf(calls));
+  const bool is_single = options.first == options.last;
+  RunAll(&calls, is_single);
 
-  Directions directions;
-  int failed = 0;
-  for (size_t i = 0; i < count; ++i) {
-    const std::string name =
-        std::to_string(options.first + i / std::size(kCodecs)) +
-        (kCodecs[i % std::size(kCodecs)] == kVideoCodecVP8 ? " VP8 " : " H264 ");
-    if (!calls[i].has_ended) {
-      printf("%scrashed\n", name.c_str());
-      ++failed;
-      continue;
-    }
-    for (uint32_t viewer = 0; viewer < options.users; ++viewer) {
-      for (uint32_t of = 0; of < options.users; ++of) {
-        if (viewer == of) continue;
-        directions[name + std::to_string(viewer + 1) + "<" + std::to_string(of + 1)] =
-            calls[i].figures[viewer][of];
-      }
-    }
-  }
-  if (options.first == options.last) {
-    for (uint32_t uid = 1; uid <= options.users; ++uid) {
-      printf("to user %u: %s\n", uid,
+  const size_t crashed = std::erase_if(calls, [](const Call& call) {
+    if (!call.has_ended) printf("%u %s crashed\n", call.way, call.CodecName());
+    return !call.has_ended;
+  });
+  if (is_single) {
+    for (uint32_t uid = 1; !calls.empty() && uid <= calls[0].users; ++uid) {
+      printf("user %u shows a %s; to him: %s\n", uid, kSceneNames[SceneOf(options.first, uid)],
              RandomWayDrawer(options.first, uid).Draw(kLengthS).text.c_str());
     }
   }
-  PrintMeans("   now", directions);
-  if (!options.out.empty()) WriteFigures(options.out, directions);
-  if (!options.against.empty()) Compare(directions, ReadFigures(options.against));
-  return failed > 0 ? 1 : 0;
+  const Directions now = DirectionsOf(calls);
+  PrintTable(now, before);
+  if (!options.out.empty()) WriteFigures(options.out, now);
+  if (!before.empty()) PrintWorse(now, before);
+  return crashed > 0 ? 1 : 0;
 }
 
 }  // namespace

@@ -1,5 +1,5 @@
 // Ways that nobody picked: each has a width, a length, jitter and losses by chance, and every few
-// seconds something happens on it.
+// seconds something happens on it. Who calls over them shows a film, sits still or shares a page.
 #ifndef TESTS_MODULES_VIDEO_CODING_CODECS_RANDOM_WAYS_H_
 #define TESTS_MODULES_VIDEO_CODING_CODECS_RANDOM_WAYS_H_
 
@@ -16,6 +16,7 @@
 namespace OrvanRTC {
 
 struct RandomWay {
+  bool is_narrow = false;  // usually
   std::vector<Stretch> stretches;
   std::string text;  // what it is like, and what happens when
 };
@@ -33,7 +34,9 @@ class RandomWayDrawer {
     constexpr double kQueuesMs[] = {100, 200, 300, 500, 1000};
     RandomWay way;
     Stretch usual;
-    usual.kbps = Chance(0.3) ? kFreeKbps : Between(120, 5000);
+    const double width = Between(0, 1);
+    way.is_narrow = width >= 0.9;
+    usual.kbps = way.is_narrow ? Between(45, 120) : width < 0.3 ? kFreeKbps : Between(120, 5000);
     usual.delay_ms = Between(5, 150);
     usual.queue_ms = kQueuesMs[random_() % std::size(kQueuesMs)];
     const double jitter = Between(0, 1);
@@ -128,9 +131,10 @@ class RandomWayDrawer {
 
 // What one user saw and heard of another one.
 struct WayFigures {
-  double pictures = 0;    // a second
-  double psnr = 0;        // dB, on average
-  double still_s = 0;     // the longest time without a picture
+  double pictures = 0;  // a second
+  double psnr = 0;      // of each, in dB
+  double window = 0;    // dB: what stands there against what the other one's camera sees just then
+  double still_s = 0;   // the longest time without a picture
   double voice_lost = 0;  // percent
   double voice_ms = 0;    // after which 95 % of what came was there
 };
@@ -139,6 +143,7 @@ inline WayFigures FiguresOf(const Seen& seen, double length_s) {
   const Seen::Second sum = seen.Sum(0, length_s);
   WayFigures figures = {.pictures = sum.shown / length_s,
                         .psnr = sum.psnr / std::max(sum.shown, 1),
+                        .window = sum.sharp / std::max(sum.looks, 1),
                         .still_s = seen.LongestStillS(0, length_s),
                         .voice_lost = 100.0 * sum.voice_lost / std::max(sum.voice, 1)};
   std::vector<double> late_ms = seen.voice_late_ms;
@@ -152,12 +157,16 @@ inline WayFigures FiguresOf(const Seen& seen, double length_s) {
 // Small, so that many calls take little time.
 constexpr int kRandomCallWidth = 416, kRandomCallHeight = 240;
 
-// Each of the users has a way of his own.
+constexpr Scene kScenes[] = {Scene::kFilm, Scene::kPerson, Scene::kPage};
+inline size_t SceneOf(uint32_t way, uint32_t uid) { return (way + uid) % std::size(kScenes); }
+
+// Each of the users has a way and a scene of his own.
 inline void CallOnRandomWay(uint32_t way, VideoCodecType codec, uint32_t users, double length_s,
                             const std::function<void(CallOnWays&)>& judge) {
   CallOnWays call(codec, kRandomCallWidth, kRandomCallHeight);
   call.seed = way;
   for (uint32_t uid = 1; uid <= users; ++uid) {
+    call.scenes[uid] = kScenes[SceneOf(way, uid)];
     call.Join(uid, RandomWayDrawer(way, uid).Draw(length_s).stretches);
   }
   call.RunUntil(length_s);
