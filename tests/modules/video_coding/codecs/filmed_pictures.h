@@ -17,11 +17,11 @@ namespace OrvanRTC {
 // What one user shows: a film in which a camera sweeps forth and back, and what hardly moves.
 enum class Scene { kFilm, kPerson, kPage };
 
-// Somebody sits before a wall, sways by a few samples and talks. The camera's noise is small.
+// Somebody sits before a wall, sways by a sample and talks. The camera's noise is small.
 inline DrawnPicture DrawPerson(int width, int height, int number) {
   const DrawnPicture still = DrawnClip("still", width, height).Draw(0);
   DrawnPicture picture = still;
-  const int sways_x = static_cast<int>(std::lround(3 * std::sin(number / 11.0)));
+  const int sways_x = static_cast<int>(std::lround(std::sin(number / 11.0)));
   const int sways_y = static_cast<int>(std::lround(std::sin(number / 7.0)));
   const double opens = 0.3 + std::abs(std::sin(number / 1.7));
   std::minstd_rand random(static_cast<unsigned>(number + 1));
