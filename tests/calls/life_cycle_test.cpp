@@ -137,12 +137,12 @@ class Pictures final : public PacketLoop, public VideoFrameObserver {
     }
   }
 
-  // Within 45 s, whatever was switched off before, and however busy the machine.
+  // Within 15 s, whatever was switched off before.
   bool GoOn() {
     registerVideoSource(&other_camera_);
     Set("local.send", true);
     const int before = shown_;
-    for (uint32_t i = 0; i < 900 && shown_ < before + 10; ++i) {
+    for (uint32_t i = 0; i < 300 && shown_ < before + 10; ++i) {
       Push(i);
       std::this_thread::sleep_for(std::chrono::milliseconds(50));
     }
