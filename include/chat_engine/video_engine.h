@@ -105,8 +105,10 @@ class HostVideoTransport {
                             int32_t /*count*/) {}
   // The engine would rather have another stream of this user: 0 main, which it gets at first, 1 low
   // bit rate. The host carries the wish to that user's host, which calls setRemoteLowStreamRequest
-  // there and sends this engine no more packets of the other stream: both together spoil the
-  // picture. Packets with flag 1 go to everybody.
+  // there. That one goes on with the present stream until the wished one's next key picture begins
+  // (frame_kind 0, packet_index 0), or this engine's picture would stand still for so long; from
+  // then on it sends the wished one alone, as both together spoil the picture. Packets with flag 1
+  // go to everybody.
   virtual void OnStreamSwitched(uint32_t /*uid*/, int32_t /*stream*/) {}
   // 0 when the receivers can take at most 80 kbit/s for half a second, 1 when more again.
   virtual void OnLoadState(int32_t /*state*/) {}
