@@ -310,9 +310,13 @@ bool ParticipantManager::TakePendingView(uint32_t uid, void* window) {
     kRendererTrace.Error("Empty pending queue! video is not going to render");
     return false;
   }
-  const PendingEntry entry = pending_.front();
-  pending_.pop_front();
-  if (entry.uid == uid && entry.window == window) return true;
+  // Older ones may never be bound.
+  const auto announced = std::ranges::find_if(pending_, [=](const PendingEntry& entry) {
+    return entry.uid == uid && entry.window == window;
+  });
+  const bool is_announced = announced != pending_.end();
+  pending_.erase(is_announced ? announced : pending_.begin());
+  if (is_announced) return true;
   kRendererTrace.Error("Mismatched binding and pending commands! Video is not going to render");
   return false;
 }

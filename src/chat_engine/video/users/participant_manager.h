@@ -130,7 +130,7 @@ class ParticipantManager {
   // first and then waited for, with no lock held. Answers those whose thread did not end in time.
   std::vector<uint32_t> ReleaseResources(std::span<const uint32_t> uids);
 
-  // Windows are announced first, then bound in the same order.
+  // Windows are announced first, then bound.
   void PendingView(void* window, uint32_t uid);
   void BindUserView(uint32_t uid, void* window, int32_t mode);
   void ClearUserViews();
