@@ -97,6 +97,12 @@ class HostObject : private HostCalls {
     return object_ != nullptr;
   }
 
+  // Somebody is in a call just now.
+  bool IsInUse() const {
+    std::lock_guard<std::mutex> guard(lock_);
+    return calls_ > 0;
+  }
+
   // function(Object&) with no lock held; `otherwise` when there is no object.
   template <typename Result, typename Function>
   Result Call(Result otherwise, Function&& function) {

@@ -8,6 +8,7 @@
 #include <string>
 #include <thread>
 
+#include "blocking_loop.h"
 #include "chat_engine/video/engine/video_engine_impl.h"
 #include "modules/vbfec/back_channel/bc_manager.h"
 #include "video_loop.h"
@@ -107,19 +108,12 @@ TEST(VideoCodecSettings, PicturesGoOnAfterARefusedChange) {
 
 // An encoder may refuse all pictures of another size than its own.
 TEST(VideoCodecSettings, PicturesKeepTheirSizeWhenTwoThreadsAreRefusedAtOnce) {
-  struct Host final : VideoLoop {
-    ~Host() { EndEngine(); }
-    int32_t SendVideoPacket(const VideoPacketInfo* packet) override {
-      is_sending = true;
-      is_blocked.wait(true);
-      return VideoLoop::SendVideoPacket(packet);
-    }
-    std::atomic<bool> is_sending{false}, is_blocked{true};
-  } loop;
+  BlockingLoop loop;
   ASSERT_EQ(loop.engine->init(), 0);
   ASSERT_EQ(loop.engine->setCodecResolution(64, 48), 0);
   loop.Begin();
-  while (!loop.is_sending) loop.PushInTime(64, 48, 100);
+  loop.Block();
+  while (!loop.IsSending()) loop.PushInTime(64, 48, 100);
   const auto change = [&](int32_t width) {
     EXPECT_EQ(loop.engine->setCodecResolution(width, 48), -1);
   };
@@ -127,8 +121,7 @@ TEST(VideoCodecSettings, PicturesKeepTheirSizeWhenTwoThreadsAreRefusedAtOnce) {
   std::this_thread::sleep_for(std::chrono::milliseconds(200));
   change(96);
   other.join();
-  loop.is_blocked = false;
-  loop.is_blocked.notify_all();
+  loop.Unblock();
   for (int i = 0; i < 100 && loop.Seen().count < 3; ++i) loop.PushInTime(64, 48, 100);
   EXPECT_GE(loop.Seen().count, 3);
   EXPECT_EQ(loop.Seen().width, 64);

@@ -41,9 +41,18 @@ int32_t VideoEngineImpl::ChangeCodec(const CodecChange& change) {
   if (!sending_module_->IsEncodeThread()) {
     guard.lock();
   } else if (!guard.try_lock()) {
+    settings_are_due_ = true;
     return -1;
   }
   return ChangeCodecLocked(change);
+}
+
+// Not while the transport blocks, which would only hold up the source and refuse this again.
+void VideoEngineImpl::FollowSettings() {
+  if (!settings_are_due_ || transport_.IsInUse()) return;
+  settings_are_due_ = false;  // before, since this may be refused, too
+  ChangeCodec({});
+  setMaxVideoBitrate(max_bitrate_);
 }
 
 int32_t VideoEngineImpl::ChangeCodecLocked(const CodecChange& change) {
@@ -72,8 +81,14 @@ int32_t VideoEngineImpl::ChangeCodecLocked(const CodecChange& change) {
   if (!new_type && current.width == width && current.height == height &&
       current.max_frame_rate == frame_rate) {
     hardware_encoder_ = current.hardware;
+    if (!change.size) return 0;
+    SetTargetSize(width, height);
     // VP8 may have been given smaller pictures than it began with.
-    return codec.type == kVideoCodecVP8 ? SetPictureSize(width, height, frame_rate) : 0;
+    if (codec.type == kVideoCodecVP8) {
+      processing_->SetTargetResolution(static_cast<uint32_t>(width), static_cast<uint32_t>(height),
+                                       static_cast<uint32_t>(frame_rate));
+    }
+    return 0;
   }
   if (width < height) trace_.Warning("%s: width %d < height %d", kSetCodec, width, height);
   codec.width = static_cast<uint16_t>(width);
@@ -84,7 +99,7 @@ int32_t VideoEngineImpl::ChangeCodecLocked(const CodecChange& change) {
   codec_index_ = index;
   if (sending_module_->SendCodec(&current) == 0) hardware_encoder_ = current.hardware;
   sending_module_->RegisterCodecObserver(this);
-  SetCapturerSize(width, height);
+  if (change.size) SetTargetSize(width, height);
   if (packer_->RegisterSendPayload(codec, new_type) != 0) {
     trace_.Error("%s: VideoPacker could not register send codec %d, %s", kSetCodec, index,
                  codec.payload_name);
@@ -92,8 +107,6 @@ int32_t VideoEngineImpl::ChangeCodecLocked(const CodecChange& change) {
   }
   if (new_type) sending_module_->IntraFrameRequest(0);
   unpacker_->ResetAllBackChannels();
-  target_width_ = width;
-  target_height_ = height;
   trace_.ApiCall("%s : %d :%s", kSetCodec, index, codec.payload_name);
   return 0;
 }
@@ -121,7 +134,9 @@ bool VideoEngineImpl::ReplaceCodec(int32_t index, const VideoCodec& codec,
   processing_->SetTargetResolution(goes_on ? sent_width : current->width,
                                    goes_on ? sent_height : current->height,
                                    static_cast<uint32_t>(target_frame_rate_.load()));
-  if (!goes_on) {
+  if (goes_on) {
+    settings_are_due_ = true;
+  } else {
     sending_module_->RegisterSendCodec(current, cores_, packer_->MaxPayloadLength());
     unpacker_->ResetAllBackChannels();  // frames are counted anew
   }
@@ -187,21 +202,6 @@ int32_t VideoEngineImpl::setCodecResolution(int32_t width, int32_t height) {
   if (width == target_width_ && height == target_height_) return 0;
   // Also for VP8, which takes smaller pictures as they come, but would ask for its own size again.
   return ChangeCodec({.size = PictureSize{width, height}});
-}
-
-// For an encoder that takes pictures of any size.
-int32_t VideoEngineImpl::SetPictureSize(int32_t width, int32_t height, int32_t frame_rate) {
-  if (std::min(width, height) < 1 ||
-      processing_->SetTargetResolution(static_cast<uint32_t>(width), static_cast<uint32_t>(height),
-                                       static_cast<uint32_t>(frame_rate)) != 0) {
-    trace_.Error("%s : Could not set resolution to %d x %d",
-                 "orvan::media::VideoEngine::setCodecResolution", width, height);
-    return -1;
-  }
-  target_width_ = width;
-  target_height_ = height;
-  SetCapturerSize(width, height);
-  return 0;
 }
 
 int32_t VideoEngineImpl::setCodecRates(int32_t, int32_t frame_rate) {

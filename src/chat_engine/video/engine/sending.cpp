@@ -25,6 +25,7 @@ int32_t FrameKind(int32_t frame_type) {
 void VideoEngineImpl::DeliverFrame(I420VideoFrame& frame, std::span<const uint32_t> csrcs) {
   constexpr char kName[] = "orvan::media::VideoEngine::DeliverFrame";
   if (!inited_) return;
+  FollowSettings();
   packer_->SetCSRCs(csrcs);
   sent_counts_.OnCaptured();
   frame.SetTimestamp(static_cast<uint32_t>(frame.RenderTimeMs() * 90));

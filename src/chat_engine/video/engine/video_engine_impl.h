@@ -199,7 +199,9 @@ class VideoEngineImpl final : public VideoEngineControl,
   int32_t ChangeCodecLocked(const CodecChange& change);
   // False: refused, and what was sent before goes on. `current` is null when nothing was.
   bool ReplaceCodec(int32_t index, const VideoCodec& codec, const VideoCodec* current);
-  int32_t SetPictureSize(int32_t width, int32_t height, int32_t frame_rate);
+  // Before each picture: makes up for a change that was refused, and gives the encoder what a share
+  // has changed or left.
+  void FollowSettings();
   void ChooseStreamCount();  // one or two, as somebody takes the low one
   bool AskFrameObserver(I420VideoFrame& frame);
   int32_t SendOrientation() const;  // in quarter turns
@@ -262,7 +264,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   SavedSource BeforeShare();
   void EndShare();
   std::shared_ptr<ViEFrameProviderBase> LocalFrames();  // of the running capture device, or null
-  void SetCapturerSize(int32_t width, int32_t height);
+  void SetTargetSize(int32_t width, int32_t height);
   void GetCapturedSize(int32_t* width, int32_t* height);
 
   // --- host/ ---
@@ -315,7 +317,8 @@ class VideoEngineImpl final : public VideoEngineControl,
 
   // Codec settings.
   std::mutex codec_lock_;  // one change at a time, so that pictures have the encoder's size
-  std::atomic<int32_t> codec_index_{-1};  // 0 VP8, 1 H.264
+  std::atomic<bool> settings_are_due_{false};  // the encoder may not have those below
+  std::atomic<int32_t> codec_index_{-1};       // 0 VP8, 1 H.264
   std::atomic<bool> hardware_encoder_{false};
   std::atomic<int32_t> target_width_{640};
   std::atomic<int32_t> target_height_{360};

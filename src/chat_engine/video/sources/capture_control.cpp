@@ -196,15 +196,15 @@ int32_t VideoEngineImpl::StartSource(int32_t capture_id, const CaptureRequest* w
 void VideoEngineImpl::FollowShare(PictureSize captured) {
   if (!IsShare(capture_device_index_)) return;
   const PictureSize size = FitShare(captured);
-  {
-    std::lock_guard<std::mutex> guard(source_lock_);
-    if (size != share_size_) share_pictures_ = 0;
-    share_size_ = size;
-    if (share_pictures_ == kSettledPictures || ++share_pictures_ < kSettledPictures) return;
-  }
+  std::lock_guard<std::mutex> guard(source_lock_);
+  if (size != share_size_) share_pictures_ = 0;
+  share_size_ = size;
+  if (share_pictures_ == kSettledPictures || ++share_pictures_ < kSettledPictures) return;
+  if (!camera_settings_) return;  // it has just ended
+  target_width_ = size.width;
+  target_height_ = size.height;
   max_bitrate_ = ShareBitrate(size);
-  ChangeCodec({.size = size});
-  setMaxVideoBitrate(max_bitrate_);
+  settings_are_due_ = true;
 }
 
 // A screen stands upright, however the camera before it was held.
@@ -407,6 +407,7 @@ void VideoEngineImpl::EndShare() {
     target_height_ = camera_settings_->height;
     max_bitrate_ = camera_settings_->max_bitrate;
     camera_settings_.reset();
+    settings_are_due_ = true;
   }
   if (!std::exchange(before_share_.runs, false)) return;
   capture_device_index_ = before_share_.device;
@@ -440,7 +441,9 @@ std::shared_ptr<ViEFrameProviderBase> VideoEngineImpl::LocalFrames() {
   return inputs_.Capture(capture_id_);
 }
 
-void VideoEngineImpl::SetCapturerSize(int32_t width, int32_t height) {
+void VideoEngineImpl::SetTargetSize(int32_t width, int32_t height) {
+  target_width_ = width;
+  target_height_ = height;
   const auto capturer = inputs_.Capture(capture_id_);
   if (!capturer) return;
   capturer->SetTargetSize(width, height);

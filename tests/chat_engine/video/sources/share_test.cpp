@@ -5,13 +5,16 @@
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
+#include <functional>
+#include <span>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "platform/sim_camera.h"
 #include "platform/sim_desktop.h"
 #include "system_wrappers/tick_time.h"
-#include "tests/chat_engine/video/video_loop.h"
+#include "tests/chat_engine/video/blocking_loop.h"
 
 namespace OrvanRTC {
 namespace {
@@ -67,6 +70,77 @@ TEST(CaptureControl, ASharedScreenGivesWayToTheCameraAsItWas) {
   }
   EXPECT_EQ(loop.engine->stopCapture(), 0);
   loop.End();
+  SimDesktop_Reset();
+}
+
+// Meanwhile the encoder cannot be replaced, and may take pictures of its own size only.
+TEST(CaptureControl, SharesGetTheirSizeOnceTheTransportNoLongerBlocks) {
+  SimDesktop_Reset();
+  const struct {
+    const char* settings;
+    size_t steps;    // of those below
+    bool sets_rate;  // the host, meanwhile
+  } kCases[] = {{R"("videoCodecIndex": 0)", 1, false},
+                {R"("videoCodecIndex": 0, "standardVP8": true)", 1, false},
+                {R"("videoCodecIndex": 1)", 3, true}};
+  for (const auto& [settings, steps, sets_rate] : kCases) {
+    SCOPED_TRACE(settings);
+    SimScreen_Set(0, 0, 1366, 768, 96);
+    BlockingLoop loop(settings);
+    VideoEngineControl& engine = *loop.engine;
+    ASSERT_EQ(engine.init(), 0);
+    SetExternalVideoSource(nullptr);
+    loop.Begin();
+    ASSERT_EQ(engine.startCapture(nullptr), 0);
+    const struct {
+      const char* name;
+      std::function<int32_t()> change;
+      int32_t width, height;
+    } kSteps[] = {
+        {"begins", [&] { return engine.startScreenCapture(false); }, 1280, 716},
+        {"is turned",
+         [] {
+           const int32_t result = SimScreen_Set(0, 0, 600, 800, 96);
+           std::this_thread::sleep_for(std::chrono::milliseconds(2800));  // until it is refused
+           return result;
+         },
+         600, 800},
+        {"ends", [&] { return engine.stopScreenCapture(); }, 640, 360},
+    };
+    for (const auto& step : std::span(kSteps).first(steps)) {
+      SCOPED_TRACE(step.name);
+      loop.Block();
+      for (int i = 0; i < 4000 && !loop.IsSending(); ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+      }
+      ASSERT_TRUE(loop.IsSending());
+      EXPECT_EQ(step.change(), 0);
+      EXPECT_EQ(sets_rate ? engine.setCodecRates(0, 10) : 0, 0);
+      loop.Unblock();
+      EXPECT_TRUE(loop.WaitFor([&](const SeenPictures& seen) {
+        return seen.width == step.width && seen.height == step.height;
+      }));
+    }
+  }
+  SimDesktop_Reset();
+}
+
+// No camera takes the share's place, whose settings would go with it.
+TEST(CaptureControl, PushedPicturesKeepTheirShapeAfterAShare) {
+  SimDesktop_Reset();
+  SimScreen_Set(0, 0, 600, 800, 96);
+  ExternalVideoSource source{};
+  VideoLoop loop;
+  ASSERT_EQ(loop.engine->init(), 0);
+  SetExternalVideoSource(nullptr);
+  loop.Begin();
+  ASSERT_EQ(loop.engine->startScreenCapture(false), 0);
+  EXPECT_TRUE(loop.WaitFor([](const SeenPictures& seen) { return seen.width == 600; }));
+  ASSERT_EQ(loop.engine->stopScreenCapture(), 0);
+  SetExternalVideoSource(&source);
+  for (int i = 0; i < 100 && loop.Seen().width != 640; ++i) loop.PushInTime(640, 360, 100);
+  EXPECT_EQ(loop.Seen().width, 640);
+  loop.EndEngine();
   SimDesktop_Reset();
 }
 
