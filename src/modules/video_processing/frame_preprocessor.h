@@ -34,6 +34,7 @@ class FramePreprocessor {
  public:
   void Reset();
   void EnableTemporalDecimation(bool enable) { decimator_.EnableTemporalDecimation(enable); }
+  int32_t SetTargetFrameRate(uint32_t rate) { return decimator_.SetTargetFrameRate(rate); }
   int32_t SetMaxFrameRate(uint32_t frame_rate) { return decimator_.SetMaxFrameRate(frame_rate); }
   int32_t SetTargetResolution(uint32_t width, uint32_t height, uint32_t frame_rate);
   uint32_t DecimatedFrameRate() { return decimator_.DecimatedFrameRate(); }

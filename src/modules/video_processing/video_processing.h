@@ -45,6 +45,7 @@ class VideoProcessingModule : public Module {
   virtual int32_t DetectBrightness(const I420VideoFrame& frame, const FrameStats& stats) = 0;
   virtual void EnableTemporalDecimation(bool enable) = 0;
   virtual int32_t SetTargetResolution(uint32_t width, uint32_t height, uint32_t frame_rate) = 0;
+  virtual int32_t SetTargetFrameRate(uint32_t frame_rate) = 0;  // leaves the size as it is
   virtual int32_t SetMaxFrameRate(uint32_t frame_rate) = 0;
   virtual uint32_t DecimatedFrameRate() = 0;
   virtual uint32_t DecimatedWidth() const = 0;

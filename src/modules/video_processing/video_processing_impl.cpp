@@ -67,6 +67,10 @@ class VideoProcessingModuleImpl final : public VideoProcessingModule {
     std::lock_guard<std::mutex> guard(lock_);
     return preprocessor_.SetTargetResolution(width, height, frame_rate);
   }
+  int32_t SetTargetFrameRate(uint32_t frame_rate) override {
+    std::lock_guard<std::mutex> guard(lock_);
+    return preprocessor_.SetTargetFrameRate(frame_rate);
+  }
   int32_t SetMaxFrameRate(uint32_t frame_rate) override {
     std::lock_guard<std::mutex> guard(lock_);
     return preprocessor_.SetMaxFrameRate(frame_rate);

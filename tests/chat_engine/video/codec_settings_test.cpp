@@ -151,6 +151,21 @@ TEST(VideoCodecSettings, Vp8GetsItsFormerSizeBack) {
   loop.End();
 }
 
+// The encoder may refuse all others.
+TEST(VideoCodecSettings, AFrameRateLeavesTheSizeThatTheEncoderAskedFor) {
+  VideoLoop loop;
+  ASSERT_EQ(loop.engine->init(), 0);
+  ASSERT_EQ(loop.engine->setCodec(0, 128, 96), 0);
+  ASSERT_EQ(loop.engine->setCaptureDevice(1024), 0);
+  ASSERT_EQ(loop.engine->startCapture(nullptr), 0);
+  loop.Begin();
+  ASSERT_EQ(Impl(loop).onRequestVideoFrameResize(64, 48), 0);
+  EXPECT_EQ(loop.engine->setCodecRates(0, 10), 0);
+  for (int i = 0; i < 100 && loop.Seen().count == 0; ++i) loop.PushInTime(128, 96, 100);
+  EXPECT_EQ(loop.Seen().width, 64);
+  loop.End();
+}
+
 TEST(VideoCodecSettings, AProfileWithoutSenseKeepsTheDefaults) {
   const struct {
     const char* settings;

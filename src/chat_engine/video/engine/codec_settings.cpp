@@ -222,12 +222,8 @@ int32_t VideoEngineImpl::setCodecRates(int32_t, int32_t frame_rate) {
         kName, frame_rate, capture_frame_rate_.load());
     frame_rate = capture_frame_rate_;
   }
-  if (processing_->SetTargetResolution(static_cast<uint32_t>(target_width_.load()),
-                                       static_cast<uint32_t>(target_height_.load()),
-                                       static_cast<uint32_t>(frame_rate)) != 0) {
-    trace_.Error("%s : Could not set max frame rate to %d", kName, frame_rate);
-    return -1;
-  }
+  // Not the size: the encoder may have asked for smaller pictures, and takes no others.
+  processing_->SetTargetFrameRate(static_cast<uint32_t>(frame_rate));
   sending_module_->SetTargetBitrate(frame_rate);
   target_frame_rate_ = frame_rate;
   return 0;
