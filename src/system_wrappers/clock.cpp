@@ -7,11 +7,12 @@
 namespace OrvanRTC {
 namespace {
 
-int64_t SystemNowMs() {
+int64_t SystemNowUs() {
   timespec now;
   clock_gettime(CLOCK_MONOTONIC, &now);
-  return now.tv_sec * int64_t{1000} + now.tv_nsec / 1000000;
+  return now.tv_sec * int64_t{1000000} + now.tv_nsec / 1000;
 }
+int64_t SystemNowMs() { return SystemNowUs() / 1000; }
 
 std::atomic<int64_t (*)()> g_now_ms = SystemNowMs;
 
@@ -23,6 +24,11 @@ class TickClock final : public Clock {
 }  // namespace
 
 int64_t TickTime::NowMs() { return g_now_ms.load(std::memory_order_relaxed)(); }
+
+int64_t TickTime::NowUs() {
+  const auto now_ms = g_now_ms.load(std::memory_order_relaxed);
+  return now_ms == SystemNowMs ? SystemNowUs() : 1000 * now_ms();
+}
 
 void TickTime::SetSource(int64_t (*now_ms)()) { g_now_ms = now_ms ? now_ms : SystemNowMs; }
 

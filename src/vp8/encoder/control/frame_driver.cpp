@@ -1,9 +1,9 @@
 #include "vp8/encoder/control/frame_driver.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cstring>
 
+#include "system_wrappers/tick_time.h"
 #include "vp8/encoder/control/compressor.h"
 #include "vp8/encoder/control/cyclic_refresh.h"
 #include "vp8/encoder/control/denoiser_mode.h"
@@ -278,8 +278,7 @@ void FollowDuration(vp8_comp* cpi, const vp8_lookahead_entry& entry) {
 
 void CodeEntry(vp8_comp* cpi, const vp8_lookahead_entry& entry, vp8_compressed_frame* frame,
                uint8_t* dest, uint8_t* dest_end) {
-  using std::chrono::steady_clock;
-  const auto start = steady_clock::now();
+  const int64_t start_us = TickTime::NowUs();
   vp8_common& cm = cpi->common;
   cm.show_frame = true;
   cm.frame_type = VP8_INTER_FRAME;
@@ -296,9 +295,7 @@ void CodeEntry(vp8_comp* cpi, const vp8_lookahead_entry& entry, vp8_compressed_f
   vp8_choose_new_frame_buffer(&cm);
   EncodeFrameToDataRate(cpi, frame, dest, dest_end);
 
-  const auto duration =
-      std::chrono::duration_cast<std::chrono::microseconds>(steady_clock::now() - start);
-  RememberDuration(cpi, cm.frame_type, static_cast<uint32_t>(duration.count()));
+  RememberDuration(cpi, cm.frame_type, static_cast<uint32_t>(TickTime::NowUs() - start_us));
   KeepContexts(cpi);
   if (frame->size > 0) {
     cpi->droppable = !vp8_frame_is_reference(cpi);
