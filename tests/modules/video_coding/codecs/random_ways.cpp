@@ -219,7 +219,7 @@ void PrintMeans(const char* name, const Directions& directions,
     for (const Column& column : kColumns) sum.*column.field += figures.*column.field;
   }
   if (count == 0) return;
-  printf("%-20s", name);
+  printf("%-22s", name);
   for (const Column& column : kColumns) {
     printf("%*.*f", column.width, column.digits, sum.*column.field / count);
   }
@@ -228,7 +228,7 @@ void PrintMeans(const char* name, const Directions& directions,
 
 // before: may be empty.
 void PrintTable(const Directions& now, const Directions& before) {
-  printf("%-20s", "");
+  printf("%-22s", "");
   for (const Column& column : kColumns) printf("%*s", column.width, column.name);
   printf("%12s\n", "directions");
   const auto print = [&](const std::string& name, const auto& counts) {
@@ -236,8 +236,11 @@ void PrintTable(const Directions& now, const Directions& before) {
     PrintMeans(name.c_str(), now, counts);
   };
   for (size_t scene = 0; scene < std::size(kScenes); ++scene) {
-    print(kSceneNames[scene],
-          [=](const Direction& one) { return SceneOf(one.way, one.of) == scene; });
+    for (const std::string codec : {"H264", "VP8"}) {
+      print(kSceneNames[scene] + (", " + codec), [&](const Direction& one) {
+        return SceneOf(one.way, one.of) == scene && one.codec == codec;
+      });
+    }
   }
   print("narrow ways", [](const Direction& one) {
     return RandomWayDrawer(one.way, one.viewer).Draw(kLengthS).is_narrow;
