@@ -10,9 +10,10 @@ extern "C" {
 #pragma GCC visibility push(default)
 
 /* The far side of the simulated cameras: what they look at, and the hands on their plugs.
-   A camera is a number above 0; at first there is number 1, which films 640x480. What it is
-   shown is stretched to its format, and the engine cuts that to the shape that it sends: a
-   picture of 640x360 loses an eighth above and below. For other shapes plug in a camera.
+   A camera is a number above 0; at first there is number 1, which films 640x480, or
+   1280x720 when larger pictures are sent. What it is shown is stretched to its format, and the
+   engine cuts that to the shape that it sends: a picture of 640x360 loses an eighth above and
+   below. For other shapes plug in a camera.
    int results: 0, or -1 for an unknown camera or a bad value, unless said. */
 enum {                       /* faults; value 0 ends each */
   SIM_CAMERA_STILL = 1,      /* 1: it runs, but delivers nothing */
