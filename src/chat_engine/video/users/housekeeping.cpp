@@ -30,6 +30,7 @@ int32_t VideoEngineImpl::checkRemoteUsers() {
   const std::vector<uint32_t> silent = ListSilentUsers(now_ms);
   for (const uint32_t uid : silent) stopRemoteRenderWithUid(uid);
   RemoveUsers(silent);
+  if (!silent.empty()) chooseStreams();
   if (!large_group_) ChooseStreamCount();  // who took the low stream may have left, or come back
   TellIdleUsers(now_ms);
   return result;
@@ -89,6 +90,7 @@ int32_t VideoEngineImpl::stopRemoteVideo(uint32_t uid) {
 void VideoEngineImpl::StopUsers(std::span<const uint32_t> uids) {
   for (const uint32_t uid : uids) stopRemoteRenderWithUid(uid);
   RemoveUsers(uids);
+  chooseStreams();  // of those who stay
   if (!participants_.ListPresentParticipants().empty()) return;
 
   unpacker_->StopReceiving();

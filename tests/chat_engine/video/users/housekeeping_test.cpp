@@ -5,6 +5,7 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <map>
 #include <span>
 #include <thread>
 #include <vector>
@@ -174,6 +175,25 @@ TEST_F(HousekeepingTest, WhoseWindowIsEmptyIsAskedForAPicture) {
   EXPECT_EQ(requests[kSeen], 0);
   EXPECT_EQ(requests[kNotWanted], 0);
   ClearUserViews();
+}
+
+// In a group small windows get small pictures.
+TEST_F(HousekeepingTest, WhoStaysAloneIsAskedForTheLargeStream) {
+  for (const bool host_tells : {false, true}) {
+    SCOPED_TRACE(host_tells);
+    ReceiveVideo(7);
+    ReceiveVideo(8);
+    EXPECT_EQ(loop_->engine->setRemoteVideoStream(7, 1), 0);
+    loop_->TakeStreams();
+    if (host_tells) {
+      loop_->engine->stopRemoteVideo(8);
+    } else {
+      now_ms += 5000;
+      ReceiveVideo(7);
+      loop_->engine->checkRemoteUsers();
+    }
+    EXPECT_EQ(loop_->TakeStreams(), (std::map<uint32_t, int32_t>{{7, 0}}));
+  }
 }
 
 // Views that are cleared in mid-call take the decoders along; the video goes on all the same.
