@@ -120,17 +120,10 @@ void CallVideo::ChangeScene() {
         static_cast<double>(next) / kScenePicturesPerSecond - SecondsNow()));
     ShowScene(next);
     if (SecondsNow() < next_care) continue;
-    CareForUsers();
+    video_->checkRemoteUsers();
     next_care = SecondsNow() + kCareSeconds;
   }
   host_seconds_ += ThreadSeconds();
-}
-
-// Users may have fallen silent, or come back.
-void CallVideo::CareForUsers() {
-  video_->checkRemoteUsers();
-  if (SharesScreen(uid_)) return;
-  for (const uint32_t user : Others()) video_->startRemoteRender(user);
 }
 
 void CallVideo::MakeChanges() {

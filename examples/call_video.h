@@ -96,7 +96,6 @@ class CallVideo final : public OrvanRTC::HostVideoTransport, public OrvanRTC::Vi
   std::vector<uint32_t> Others() const;
   void ShowScene(int64_t number);
   void ChangeScene();
-  void CareForUsers();
   void MakeChanges();
   void SendQueued();
   void Receive();

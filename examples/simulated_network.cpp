@@ -180,12 +180,14 @@ std::vector<int> RunNetwork(const std::vector<int>& sockets, const NetworkSettin
         const double lost = std::uniform_real_distribution<>(0, 100)(random);
         const int jitter = std::uniform_int_distribution<>(0, lines->To(to).jitter_ms)(random);
         const auto passed = lines->Pass(to, packet->length);
-        if (!passed || lost < lines->To(to).loss_percent) {
+        // Wishes go with the host's own messages, which arrive for certain.
+        const bool is_wish = packet->kind == PacketKind::kStreamWish;
+        if (!is_wish && (!passed || lost < lines->To(to).loss_percent)) {
           ++lost_to[to];
           continue;
         }
         const auto delay = std::chrono::milliseconds(settings.delay_ms + jitter);
-        under_way.emplace(*passed + delay, Delivery{sockets[to], packet});
+        under_way.emplace(passed.value_or(Clock::now()) + delay, Delivery{sockets[to], packet});
       }
     }
     while (!under_way.empty() && under_way.begin()->first <= Clock::now()) {
