@@ -47,7 +47,7 @@ struct Options {
   std::string film;    // a file
   std::string source;  // of user 1, user 2, ...; the last one holds for the rest
   std::vector<VideoChange> changes;
-  std::vector<Way> ways = std::vector<Way>(kMostCallUsers);
+  std::vector<Way> ways;  // to user 1, user 2, ...
 };
 
 constexpr int kMostUsers = kMostCallUsers, kMostSeconds = 3600, kMostJitterMs = 10000;
@@ -82,13 +82,23 @@ std::vector<std::string> SplitList(const std::string& list) {
   return items;
 }
 
+// Whether the user that an option names takes part.
+bool IsUser(const std::string& option, const char* text, size_t user, size_t users) {
+  if (user >= 1 && user <= users) return true;
+  Fail("--" + option + " " + text + ": there is no user " + std::to_string(user) +
+       " in a call of " + std::to_string(users));
+  return false;
+}
+
 // Such as 5:2:off.
-bool ReadChange(const char* text, VideoChange* change) {
+bool ReadChange(const char* option, const char* text, size_t users, VideoChange* change) {
   constexpr const char* kChanges[] = {"off", "on", "VP8", "H264"};
   char what[8] = "";
   if (sscanf(text, "%lf:%u:%7s", &change->seconds, &change->user, what) == 3) {
     change->what = what;
-    if (std::ranges::find(kChanges, change->what) != std::end(kChanges)) return true;
+    if (std::ranges::find(kChanges, change->what) != std::end(kChanges) && change->seconds >= 0) {
+      return IsUser(option, text, change->user, users);
+    }
   }
   Fail("--change takes seconds, a user and off, on, VP8 or H264, such as 5:2:off");
   return false;
@@ -101,10 +111,7 @@ bool ReadWay(const char* option, const char* text, std::vector<Way>* ways) {
   sscanf(text, "%u:%n", &user, &length);
   std::span<Way> chosen = *ways;
   if (length > 0) {
-    if (user < 1 || user > ways->size()) {
-      Fail(std::string("--") + option + " " + text + ": there is no such user");
-      return false;
-    }
+    if (!IsUser(option, text, user, ways->size())) return false;
     chosen = chosen.subspan(user - 1, 1);
     text += length;
   }
@@ -142,6 +149,7 @@ bool ParseOptions(int argc, char** argv, Options* options) {
       {"rate", 1, nullptr, 'r'},    {"change", 1, nullptr, 'g'},  {nullptr, 0, nullptr, 0}};
   static char program[] = "call";
   argv[0] = program;  // begins the line in which getopt reports an unknown option
+  std::vector<std::pair<const char*, const char*>> of_users;  // whose number may come last
   bool good = true;
   for (int name, i = 0; good && (name = getopt_long(argc, argv, "", names, &i)) != -1;) {
     switch (name) {
@@ -160,7 +168,8 @@ bool ParseOptions(int argc, char** argv, Options* options) {
       case 'l':
       case 'j':
       case 'r':
-        good = ReadWay(names[i].name, optarg, &options->ways);
+      case 'g':
+        of_users.emplace_back(names[i].name, optarg);
         break;
       case 'p':
         options->profile = optarg;
@@ -180,17 +189,21 @@ bool ParseOptions(int argc, char** argv, Options* options) {
       case 'm':
         options->film = optarg;
         break;
-      case 'g':
-        good = ReadChange(optarg, &options->changes.emplace_back());
-        break;
       default:
         good = false;
     }
   }
   if (good && optind < argc) {
     Fail(std::string(argv[optind]) + " stands alone; ./run call --help lists the options");
+    return false;
   }
-  return good && optind == argc;
+  options->ways.resize(static_cast<size_t>(options->users));
+  for (const auto& [option, text] : of_users) {
+    good = good && (*option == 'c' ? ReadChange(option, text, options->ways.size(),
+                                                &options->changes.emplace_back())
+                                   : ReadWay(option, text, &options->ways));
+  }
+  return good;
 }
 
 // What the users send. False, and said why, when that is not possible.
@@ -212,6 +225,10 @@ bool ReadVideo(const Options& options, const Film& film, VideoSettings* settings
     }
   }
   const std::vector<std::string> sources = SplitList(options.source);
+  if (!sources.empty() &&
+      !IsUser("source", options.source.c_str(), sources.size(), options.ways.size())) {
+    return false;
+  }
   for (size_t i = 0; i < static_cast<size_t>(options.users); ++i) {
     if (!sources.empty()) {
       const std::string& source = sources[std::min(i, sources.size() - 1)];
@@ -477,6 +494,11 @@ int main(int argc, char** argv) {
   if (turns.seconds == 0) turns.seconds = 1 + turns.length * turns.users;
   // A short call has room for a part of the sentence only.
   turns.length = std::max(1.0, std::min(turns.length, (turns.seconds - 1) / turns.users));
+  for (const VideoChange& change : video.changes) {
+    if (change.seconds < turns.seconds) continue;
+    return Fail("a --change comes after the end of the call, which lasts " +
+                std::to_string(static_cast<int>(turns.seconds)) + " seconds; see --seconds");
+  }
   if (video.width > 0) video.claps = turns.ClapsAfterTurns();
   if (!options.trace.empty() && !std::ofstream(options.trace + "-1")) {
     return Fail("--trace " + options.trace + "-1 cannot be written");
@@ -522,7 +544,6 @@ int main(int argc, char** argv) {
   }
   NetworkSettings video_network;
   video_network.waits_for_room = true;
-  options.ways.resize(processes.size());
   HomeLines lines(options.ways, turns.seconds);
   std::thread pictures([&] { RunNetwork(video_sockets, video_network, &lines); });
   // Until all have hung up.
