@@ -131,8 +131,8 @@ bool ReadWay(const char* option, const char* text, std::vector<Way>* ways) {
         good = good &&
                ReadNumber(option, rate.c_str(), kLeastRate, kMostRate, &read.rates.emplace_back());
       }
-      if (read.rates.size() > kMostRates) {
-        Fail("--rate takes at most 8 rates");
+      if (read.rates.empty() || read.rates.size() > kMostRates) {
+        Fail("--rate takes one to eight rates");
         return false;
       }
       for (Way& way : chosen) way.rates = read.rates;
@@ -190,6 +190,7 @@ bool ParseOptions(int argc, char** argv, Options* options) {
         options->film = optarg;
         break;
       default:
+        Fail("./run call --help lists the options");
         good = false;
     }
   }
@@ -212,6 +213,7 @@ bool ReadVideo(const Options& options, const Film& film, VideoSettings* settings
   video.film = &film;
   video.users = options.users;
   video.changes = options.changes;
+  std::ranges::stable_sort(video.changes, {}, &VideoChange::seconds);
   if (options.video.empty()) {
     video.width = options.users <= kMostVideoUsers ? kUsualWidth : 0;
     video.height = kUsualHeight;
@@ -223,6 +225,11 @@ bool ReadVideo(const Options& options, const Film& film, VideoSettings* settings
       Fail("--video takes a size with even sides such as 640x360, or off");
       return false;
     }
+  }
+  if (video.width == 0 &&
+      !(options.source.empty() && options.film.empty() && options.changes.empty())) {
+    Fail("--source, --film and --change are about pictures, and nobody sends any; see --video");
+    return false;
   }
   const std::vector<std::string> sources = SplitList(options.source);
   if (!sources.empty() &&
