@@ -200,9 +200,9 @@ bool ParseOptions(int argc, char** argv, Options* options) {
   }
   options->ways.resize(static_cast<size_t>(options->users));
   for (const auto& [option, text] : of_users) {
-    good = good && (*option == 'c' ? ReadChange(option, text, options->ways.size(),
-                                                &options->changes.emplace_back())
-                                   : ReadWay(option, text, &options->ways));
+    good = good && (option == std::string("change") ? ReadChange(option, text, options->ways.size(),
+                                                                 &options->changes.emplace_back())
+                                                    : ReadWay(option, text, &options->ways));
   }
   return good;
 }
