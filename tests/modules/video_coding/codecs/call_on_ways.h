@@ -190,15 +190,13 @@ class CallOnWays {
 
   void Film(uint32_t uid, CallMember* member) {
     const int number = static_cast<int>(pictures_[uid]++ + 37 * uid);
-    const auto in_size = [&](int width, int height) -> const DrawnPicture& {
-      return page_s ? PageOfText(width, height, static_cast<int>(now_ms_ / 1000) / page_s)
-                    : FilmedPicture(scenes[uid], width, height, number);
-    };
-    const DrawnPicture& filmed = in_size(width_, height_);
+    const DrawnPicture& filmed =
+        page_s ? PageOfText(width_, height_, static_cast<int>(now_ms_ / 1000) / page_s)
+               : FilmedPicture(scenes[uid], width_, height_, number);
     auto& originals = originals_[uid];
     originals[static_cast<uint32_t>(90 * clock_.NowMs())] = &filmed;
     if (originals.size() > 100) originals.erase(originals.begin());
-    member->Film(in_size(member->width(), member->height()));
+    member->Film(Scaled(filmed, member->width(), member->height()));
     for (const auto& [viewer, unused] : members) {
       if (viewer == uid || gone_[viewer]) continue;
       Seen& seen = What(viewer, uid);
@@ -207,6 +205,17 @@ class CallOnWays {
       ++second.looks;
       second.sharp += std::min(LumaPsnr(seen.window, filmed), kAsGoodAsEqual);
     }
+  }
+
+  // For an encoder that has asked for smaller pictures.
+  static DrawnPicture Scaled(const DrawnPicture& picture, int width, int height) {
+    DrawnPicture scaled(width, height);
+    const int chroma = picture.ChromaWidth(), scaled_chroma = scaled.ChromaWidth();
+    libyuv::I420Scale(picture.plane[0].data(), picture.width, picture.plane[1].data(), chroma,
+                      picture.plane[2].data(), chroma, picture.width, picture.height,
+                      scaled.plane[0].data(), width, scaled.plane[1].data(), scaled_chroma,
+                      scaled.plane[2].data(), scaled_chroma, width, height, libyuv::kFilterBox);
+    return scaled;
   }
 
   // To all others, or to the one whom the packet names.
