@@ -27,13 +27,15 @@ class IncomingWay {
   // Answers whether it is time for Judge, some twice a second.
   bool OnPacket(uint32_t uid, const PacketArrival::Packet& packet, size_t bytes, int64_t now_ms) {
     // Who comes while the way is full has waited, too.
-    arrivals_.try_emplace(uid, queued_ms_).first->second.OnPacket(packet, now_ms);
+    PacketArrival& arrival = arrivals_.try_emplace(uid, queued_ms_).first->second;
+    arrival.OnPacket(packet, now_ms);
     if (judged_ms_ == 0) {  // what comes from now on counts
       judged_ms_ = last_packet_ms_ = now_ms;
       return false;
     }
     bytes_ += static_cast<int64_t>(bytes);
-    longest_gap_ms_ = std::max(longest_gap_ms_, now_ms - std::exchange(last_packet_ms_, now_ms));
+    const int64_t gap_ms = now_ms - std::exchange(last_packet_ms_, now_ms);
+    pause_ms_ = std::max(pause_ms_, std::min(gap_ms, arrival.LateMs(packet, now_ms)));
     // What comes all at once, as after a pause, doesn't tell how full the way is.
     if (packet.index == 0 && first_picture_ms_ < judged_ms_) first_picture_ms_ = now_ms;
     const int64_t passed_ms = now_ms - judged_ms_;
@@ -41,8 +43,6 @@ class IncomingWay {
     judged_ms_ = now_ms;
     const int64_t bits = 8 * std::exchange(bytes_, 0);
     received_kbps_ = static_cast<int32_t>(bits / passed_ms);
-    const int64_t flowed_ms = passed_ms - std::exchange(longest_gap_ms_, 0);
-    flowing_kbps_ = static_cast<int32_t>(bits / std::max<int64_t>(flowed_ms, 1));
     return true;
   }
 
@@ -54,7 +54,6 @@ class IncomingWay {
     NarrowWay::Streams streams;
     streams.senders = 0;
     streams.received_kbps = received_kbps_;
-    streams.flowing_kbps = flowing_kbps_;
     streams.lost_percent = streams.missing_percent = 100;
     for (const Sender& sender : senders) {
       const auto arrival = arrivals_.find(sender.uid);
@@ -74,6 +73,10 @@ class IncomingWay {
     }
     streams.senders = std::max(streams.senders, 1);
     queued_ms_ = streams.queued_ms.value_or(queued_ms_);
+    // A way that becomes longer first brings nothing for as long; a queue grows as packets come.
+    if (streams.queued_ms && queued_ms_ <= kDrainedMs) longer_by_ms_ = 0;
+    longer_by_ms_ = std::max(longer_by_ms_, std::exchange(pause_ms_, 0) + kJitterMs);
+    streams.longer_by_ms = longer_by_ms_;
     if (std::exchange(was_group_, is_group) && !is_group) way_ = {};
     // A single other user's pictures follow the way, and let it drain. If they don't, there are
     // others who only watch. A tiny way drains slowly, but what doesn't follow it gets lost there.
@@ -92,6 +95,8 @@ class IncomingWay {
   static constexpr int64_t kIntervalMs = 400;
   static constexpr int64_t kBurstMs = 50;
   static constexpr int64_t kDrainsMs = 3000;     // by then, if the sender follows the way
+  static constexpr int64_t kDrainedMs = 60;      // hardly anything waits
+  static constexpr int64_t kJitterMs = 40;       // by so much a pause may seem shorter
   static constexpr int32_t kTinyWay = 80;        // kbit/s of pictures
   static constexpr int32_t kLostOnTinyWay = 60;  // percent
 
@@ -101,10 +106,10 @@ class IncomingWay {
   int64_t first_picture_ms_ = 0;  // since then
   int64_t bytes_ = 0;             // since then
   int32_t received_kbps_ = 0;     // before
-  int32_t flowing_kbps_ = 0;      // the same without the longest gap
   int64_t last_packet_ms_ = 0;
-  int64_t longest_gap_ms_ = 0;
-  int64_t drained_ms_ = 0;  // when the pictures last didn't fill it
+  int64_t pause_ms_ = 0;      // the longest since then in which what was sent didn't come
+  int64_t longer_by_ms_ = 0;  // the same since nothing waited
+  int64_t drained_ms_ = 0;    // when the pictures last didn't fill it
   bool was_group_ = false;
   NarrowWay way_;
 };

@@ -26,7 +26,7 @@ class NarrowWay {
     std::optional<int64_t> queued_ms;  // how long everything waits on the way; none: no picture
     int32_t senders = 1;               // also those whose other stream comes
     int32_t received_kbps = 0;         // of all their pictures
-    int32_t flowing_kbps = 0;          // the same while they came: a way that becomes longer pauses
+    int64_t longer_by_ms = 0;          // than it was, the way may be: that looks like a queue, too
     bool has_begun = false;            // one of them, lately
 
     bool FillTheWay() const {
@@ -61,15 +61,16 @@ class NarrowWay {
     // Wide ways lose packets, too, but nothing waits there.
     const int64_t queued_ms = streams.queued_ms.value_or(0);
     const bool many_missing = streams.missing_percent > kMissingInQueuePercent;
+    longer_by_ms_ = std::min(longer_by_ms_, queued_ms);
+    const bool is_queue = queued_ms - longer_by_ms_ > kQueueMs && queued_ms > streams.longer_by_ms;
     // Since a stream began every picture waits, and less comes than anybody's first pictures have.
     // Until losses show it, too, the voice would have lost seconds.
-    const bool is_flooded = streams.has_begun && queued_ms > kQueueMs &&
-                            streams.flowing_kbps < kFirstKbps * streams.senders;
+    const bool is_flooded =
+        streams.has_begun && is_queue && streams.received_kbps < kFirstKbps * streams.senders;
     const bool is_sure = is_flooded || (queued_ms > kShortQueueMs &&
                                         (many_missing || streams.lost_percent > kMostLostPercent));
     // A little too narrow: little of the pictures is missing, but of the voice, too, all the time.
-    longer_by_ms_ = std::min(longer_by_ms_, queued_ms);
-    if (queued_ms - longer_by_ms_ <= kQueueMs) {
+    if (!is_queue) {
       queues_since_ms_ = now_ms;
       losses_in_queue_ = 0;
     } else if (streams.any_missing) {
@@ -178,7 +179,7 @@ class NarrowWay {
   int64_t lossy_since_ms_ = kNever;
   int64_t queues_since_ms_ = 0;
   int32_t losses_in_queue_ = 0;
-  int64_t longer_by_ms_ = 0;   // than at first: that looks like a queue, and isn't
+  int64_t longer_by_ms_ = 0;   // than at first, as small streams have shown
   bool is_in_doubt_ = false;   // until small streams have let the queue drain
   int64_t tried_ms_ = kNever;  // the large streams after a rest
   int64_t until_ms_ = 0;

@@ -31,10 +31,9 @@ class PacketArrival {
     NotePacket(packet, now_ms);
     // The others may have left later.
     if (packet.index > 0) return;
-    const uint32_t took = static_cast<uint32_t>(now_ms * kTicksPerMs) - packet.timestamp;
-    int64_t took_ms = TimestampDifference(took, first_took_) / kTicksPerMs;
+    const int64_t took_ms = TookMs(packet, now_ms);
     if (since_ms_ < 0 || std::abs(took_ms) > kOtherClockMs) {
-      first_took_ = took;
+      first_took_ = Took(packet, now_ms);
       since_ms_ = now_ms;
       base_ms_ = -std::exchange(first_queued_ms_, 0);
       base_before_ms_ = kNone;
@@ -47,6 +46,11 @@ class PacketArrival {
     }
     base_ms_ = std::min(base_ms_, took_ms);
     least_ms_ = std::min(least_ms_.value_or(took_ms), took_ms);
+  }
+
+  // Behind the quickest picture.
+  int64_t LateMs(const Packet& packet, int64_t now_ms) const {
+    return since_ms_ < 0 ? 0 : TookMs(packet, now_ms) - std::min(base_ms_, base_before_ms_);
   }
 
   struct Figures {
@@ -80,6 +84,13 @@ class PacketArrival {
   }
 
  private:
+  static uint32_t Took(const Packet& packet, int64_t now_ms) {
+    return static_cast<uint32_t>(now_ms * kTicksPerMs) - packet.timestamp;
+  }
+  int64_t TookMs(const Packet& packet, int64_t now_ms) const {
+    return TimestampDifference(Took(packet, now_ms), first_took_) / kTicksPerMs;
+  }
+
   struct Expected {
     int64_t since_ms = 0;  // when it or a later one came
     bool is_open = false;  // not counted yet

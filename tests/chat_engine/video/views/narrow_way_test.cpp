@@ -101,6 +101,7 @@ class Group {
     int senders = 2;       // of three; the cameras of the others are off
     size_t packet_bytes = 900;
     bool small = false;  // all windows are small, and so are the streams
+    bool is_group = true;
   };
 
   void Pass(int seconds, const Way& way) {
@@ -148,16 +149,18 @@ class Group {
     for (; !on_way_.empty() && on_way_.front().arrives_ms <= now_ms_ && now_ms_ % way.burst_ms == 0;
          on_way_.pop_front()) {
       const OnWay& due = on_way_.front();
-      if (incoming_.OnPacket(due.uid, due.packet, due.bytes, now_ms_)) Judge(stream);
+      if (incoming_.OnPacket(due.uid, due.packet, due.bytes, now_ms_)) {
+        Judge(stream, way.is_group);
+      }
     }
     narrow_ms_ += incoming_.IsNarrow();
   }
-  void Judge(int32_t stream) {
+  void Judge(int32_t stream, bool is_group) {
     std::vector<IncomingWay::Sender> all;
     lost_percent_ = (lost_percent_ + 100 * lost_ / std::max(sent_, 1)) / 2;
     sent_ = lost_ = 0;
     for (const uint32_t uid : {1, 2, 3}) all.push_back({uid, stream, uid == 3 ? 0 : lost_percent_});
-    incoming_.Judge(all, true, now_ms_);
+    incoming_.Judge(all, is_group, now_ms_);
   }
 
   std::minstd_rand random_;
@@ -196,7 +199,7 @@ TEST(IncomingWay, IsNarrowOnlyWhereAQueueTellsSo) {
         {1, {.delay_ms = 220, .packet_bytes = 100}},
         {60, {.packet_bytes = 100}}},
        0,
-       21},
+       0},
       {"an outage at the beginning", {{1, kFree}, {1, {.lost_percent = 100}}, {20, kFree}}, 0, 0},
       {"a busy machine, and losses", {{60, {.lost_percent = 15, .burst_ms = 200}}}, 0, 0},
       {"a very busy machine", {{5, {.burst_ms = 450}}, {20, kFree}}, 0, 0},
@@ -207,7 +210,14 @@ TEST(IncomingWay, IsNarrowOnlyWhereAQueueTellsSo) {
       {"it becomes longer, and loses a little",
        {{10, kFree}, {60, {.lost_percent = 5, .delay_ms = 300}}},
        0,
-       3},
+       0},
+      {"it becomes longer before somebody joins",
+       {{5, {.senders = 1, .packet_bytes = 100, .is_group = false}},
+        {5, {.delay_ms = 300, .senders = 1, .packet_bytes = 100, .is_group = false}},
+        {20, {.delay_ms = 300, .packet_bytes = 100}}},
+       0,
+       0},
+      {"it becomes longer and narrow", {{10, kFree}, {30, {.kbps = 300, .delay_ms = 300}}}, 27, 29},
       {"narrow, and tried once", {{40, kNarrow}}, 37, 39},
       {"a little too narrow", {{60, {.kbps = 1060}}}, 30, 50},
       {"narrow later", {{10, kFree}, {30, kNarrow}}, 27, 29},

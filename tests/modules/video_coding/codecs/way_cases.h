@@ -388,8 +388,8 @@ inline const WayCase kWayCases[] = {
      {{.from_s = 3, .to_s = 7, .large_pictures = 14, .viewer = 3}}},
     // Small streams carry as little as a narrow way.
     {"OneOfFourIsLateFor1s",
-     {kFree, kFree, kFree, {{}, {.from_s = 1.5, .delay_ms = 220}, {.from_s = 2.5}}},
-     {{.from_s = 26, .to_s = 30, .large_pictures = 13, .viewer = 4, .of = 1}},
+     {kFree, kFree, kFree, {{}, {.from_s = 0.5, .delay_ms = 320}, {.from_s = 1.5}}},
+     {{.from_s = 4, .to_s = 8, .large_pictures = 13, .viewer = 4, .of = 1}},
      OneLargeWindow(4)},
     {"OneOfTwoViewersHas200",
      {kFree, kFree, {{.kbps = 200}}},
