@@ -11,6 +11,7 @@
 #include <utility>
 #include <vector>
 
+#include "modules/vbfec/back_channel/messages.h"
 #include "tests/chat_engine/video/video_loop.h"
 
 namespace OrvanRTC {
@@ -61,6 +62,19 @@ class RecordingLoop final : public VideoLoop {
     return std::exchange(streams_, {});
   }
 
+  // Pictures a second that users were asked for.
+  std::map<uint32_t, int32_t> TakeFrameRates() {
+    std::lock_guard<std::mutex> guard(notes_lock_);
+    return std::exchange(frame_rates_, {});
+  }
+
+  int32_t SendVideoMessage(uint32_t uid, const uint8_t* data, uint32_t length) override {
+    if (length > kBackChannelHeaderSize && data[2] == kMessageSetFrameRate) {
+      std::lock_guard<std::mutex> guard(notes_lock_);
+      frame_rates_[uid] = data[kBackChannelHeaderSize];
+    }
+    return VideoLoop::SendVideoMessage(uid, data, length);
+  }
   int32_t SendVideoPacket(const VideoPacketInfo* packet) override {
     std::unique_lock<std::mutex> guard(notes_lock_);
     if (!recording_) {
@@ -92,6 +106,7 @@ class RecordingLoop final : public VideoLoop {
   std::map<uint32_t, int> first_pictures_;
   std::map<uint32_t, int32_t> idle_ms_;
   std::map<uint32_t, int32_t> streams_;
+  std::map<uint32_t, int32_t> frame_rates_;
 };
 
 }  // namespace OrvanRTC

@@ -4,6 +4,7 @@
 #include "chat_engine/video/engine/video_engine_impl.h"
 #include "common_video/video_stats.h"
 #include "modules/vbfec/back_channel/bc_manager.h"
+#include "tests/chat_engine/video/settable_voice.h"
 #include "video_loop.h"
 
 namespace OrvanRTC {
@@ -13,7 +14,7 @@ class VideoSending : public ::testing::Test, public HostVideoTransport {
  protected:
   void Start(const std::string& settings = "") {
     loop_.reset();
-    loop_ = std::make_unique<VideoLoop>(settings);
+    loop_ = std::make_unique<VideoLoop>(settings, VideoLoopHooks{}, 1, &voice_);
     loop_->engine->setHostVideoTransport(this);
     ASSERT_EQ(loop_->engine->init(), 0);
   }
@@ -46,6 +47,7 @@ class VideoSending : public ::testing::Test, public HostVideoTransport {
 
   VideoEngineImpl& engine() { return dynamic_cast<VideoEngineImpl&>(*loop_->engine); }
 
+  SettableVoice voice_;
   std::unique_ptr<VideoLoop> loop_;
   std::mutex lock_;
   std::condition_variable sent_something_;
@@ -176,6 +178,20 @@ TEST_F(VideoSending, TheSecondStreamEndsWithThoseWhoTakeIt) {
   EXPECT_TRUE(sends_two(kFew)) << "the main one has yet to begin for him";
   report();
   EXPECT_FALSE(sends_two(kFew));
+}
+
+// Of one without a camera it may be all that is known. This encoder begins anew at each notice.
+TEST_F(VideoSending, TheEncoderHearsOfThoseWhoBeginToSpeak) {
+  Start();
+  const auto next_kind = [this] {
+    loop_->PushInTime(32, 32, 90);
+    return TakeFrame().at(0).info.frame_kind;
+  };
+  EXPECT_EQ(next_kind(), 0);
+  EXPECT_EQ(next_kind(), 1);
+  ++voice_.comers;
+  EXPECT_EQ(next_kind(), 0);
+  EXPECT_EQ(next_kind(), 1);
 }
 
 // Its encoder would wait for receivers who never get anything.

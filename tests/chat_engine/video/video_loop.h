@@ -36,10 +36,11 @@ struct SeenPictures {
 class VideoLoop : public PacketLoop, public HostEventHandler, public VideoFrameObserver {
  public:
   // settings: members of the profile's "audioEngine", such as R"("videoCodecIndex": 0)".
-  explicit VideoLoop(const std::string& settings = "", VideoLoopHooks hooks = {}, int users = 1)
+  explicit VideoLoop(const std::string& settings = "", VideoLoopHooks hooks = {}, int users = 1,
+                     ChEVideoSync* voice = nullptr)
       : PacketLoop(std::move(hooks.on_packet), users),
         on_picture_(std::move(hooks.on_picture)),
-        owned_engine_(Create(settings, this)) {
+        owned_engine_(Create(settings, this, voice)) {
     engine->setHostVideoTransport(this);
     SetExternalVideoSource(&source_);
     VideoFrameObserverObject().Set(this);
@@ -102,9 +103,10 @@ class VideoLoop : public PacketLoop, public HostEventHandler, public VideoFrameO
   }
 
  private:
-  static VideoEngineControl* Create(const std::string& settings, HostEventHandler* host) {
+  static VideoEngineControl* Create(const std::string& settings, HostEventHandler* host,
+                                    ChEVideoSync* voice) {
     SetChatEngineProfile(("{\"audioEngine\": {" + settings + "}}").c_str());
-    return CreateVideoEngine(host, nullptr);
+    return CreateVideoEngine(host, voice);
   }
 
   const std::function<void(uint32_t uid, VideoFrameInfo& frame)> on_picture_;

@@ -30,8 +30,8 @@
 #include "chat_engine/video/users/receive_rate_observer.h"
 #include "chat_engine/video/users/sync_module.h"
 #include "chat_engine/video/users/video_delay.h"
-#include "chat_engine/video/views/incoming_way.h"
 #include "chat_engine/video/views/render_manager.h"
+#include "chat_engine/video/views/stream_choice.h"
 #include "chat_engine/video_engine_control.h"
 #include "common/host_object.h"
 #include "modules/bitrate_controller/bitrate_controller.h"
@@ -233,9 +233,12 @@ class VideoEngineImpl final : public VideoEngineControl,
   void TellRotation(uint32_t uid);        // to what draws them
   void switchStream(uint32_t uid, int32_t stream);
   bool IsGroup() const;  // several others are here
+  std::vector<StreamChoice::Sender> ListSenders() const;
   void chooseStreams();
+  void Ask(std::span<const StreamChoice::Wish> wishes);
   void WatchWay(uint32_t uid, const VideoPacketInfo& packet, int64_t now_ms);
   void ForgetWay();  // of a call that is over
+  void LeaveStreamsToHost(bool leave);
 
   // --- sources/ ---
   // What the source was before the screen or a window was shared.
@@ -358,10 +361,8 @@ class VideoEngineImpl final : public VideoEngineControl,
   std::atomic<bool> local_rendering_{false};
   std::atomic<bool> local_mirror_{true};
   std::atomic<bool> remote_mirror_{false};
-  std::atomic<bool> auto_stream_choice_{true};
   std::mutex way_lock_;  // taken alone; guards the next one
-  IncomingWay way_;
-  std::atomic<bool> way_is_narrow_{false};
+  StreamChoice stream_choice_;
 
   // Receiving.
   std::atomic<int64_t> last_periodic_key_frame_ms_{0};

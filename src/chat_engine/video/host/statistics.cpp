@@ -108,7 +108,7 @@ const char* VideoEngineImpl::getStatusText() {
 int32_t VideoEngineImpl::setLargeGroupVideoMode(bool enable) {
   trace_.Error("[MYDEBUG] Large group video call mode: %d", enable);
   large_group_ = enable;
-  auto_stream_choice_ = !enable;
+  LeaveStreamsToHost(enable);
   return 0;
 }
 

@@ -1,6 +1,5 @@
-// Which of a remote sender's two streams is asked for, and what the drawn streams report.
-#include <algorithm>
-#include <optional>
+// Asks remote senders for the stream and the frame rate that are wanted, and takes what the drawn
+// streams report.
 #include <span>
 #include <vector>
 
@@ -12,15 +11,13 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr size_t kAlwaysChoosesBelow = 4;    // users who send video
-constexpr int32_t kSmallView = 280;          // pixels of its shorter side
 constexpr size_t kSequenceNumberOffset = 2;  // in an own packet; the timestamp follows
 
 }  // namespace
 
 int32_t VideoEngineImpl::setRemoteVideoStream(uint32_t uid, int32_t stream) {
   if (stream != 0 && stream != 1) return -1;
-  auto_stream_choice_ = false;
+  LeaveStreamsToHost(true);
   switchStream(uid, stream);
   return 0;
 }
@@ -48,29 +45,33 @@ bool VideoEngineImpl::IsGroup() const {
   return others.size() > 1;
 }
 
+std::vector<StreamChoice::Sender> VideoEngineImpl::ListSenders() const {
+  std::vector<StreamChoice::Sender> senders;
+  for (const uint32_t uid : participants_.ListActiveParticipants()) {
+    StreamChoice::Sender& sender = senders.emplace_back();
+    sender.uid = uid;
+    sender.stream = participants_.GetStreamType(uid);
+    participants_.GetViewSize(uid, &sender.view_width, &sender.view_height);
+  }
+  return senders;
+}
+
 void VideoEngineImpl::chooseStreams() {
-  const std::vector<uint32_t> uids = participants_.ListActiveParticipants();
-  if (!CustomCodecModeFlag || uids.empty()) return;
-  if (!auto_stream_choice_ && uids.size() >= kAlwaysChoosesBelow) return;
-  if (way_is_narrow_) {
-    for (const uint32_t uid : uids) switchStream(uid, 1);
-    return;
-  }
-  if (uids.size() == 1) {
-    switchStream(uids.front(), 0);
-    return;
-  }
+  if (!CustomCodecModeFlag) return;
+  const std::vector<StreamChoice::Sender> senders = ListSenders();
   const int32_t layout = participants_.GetLayoutType();
-  for (const uint32_t uid : uids) {
-    if (layout == 0 || layout == 1) {
-      int32_t width = 0, height = 0;
-      participants_.GetViewSize(uid, &width, &height);
-      if (width > 0 && height > 0) switchStream(uid, std::min(width, height) < kSmallView);
-    } else if (layout == 2) {
-      switchStream(uid, 2);
-    } else if (layout == 3) {
-      switchStream(uid, 1);
-    }
+  std::vector<StreamChoice::Wish> wishes;
+  {
+    std::lock_guard guard(way_lock_);
+    wishes = stream_choice_.Choose(senders, layout);
+  }
+  Ask(wishes);
+}
+
+void VideoEngineImpl::Ask(std::span<const StreamChoice::Wish> wishes) {
+  for (const StreamChoice::Wish& wish : wishes) {
+    if (wish.stream) switchStream(wish.uid, *wish.stream);
+    if (wish.frame_rate) unpacker_->AskForFrameRate(wish.uid, *wish.frame_rate);
   }
 }
 
@@ -80,37 +81,34 @@ void VideoEngineImpl::WatchWay(uint32_t uid, const VideoPacketInfo& packet, int6
   const uint16_t sequence_number = header.Read16();
   {
     std::lock_guard guard(way_lock_);
-    if (!way_.OnPacket(uid, {packet.stream, sequence_number, packet.packet_index, header.Read32()},
-                       packet.length, now_ms)) {
+    if (!stream_choice_.OnPacket(
+            uid, {packet.stream, sequence_number, packet.packet_index, header.Read32()},
+            packet.length, now_ms)) {
       return;
     }
   }
   const bool is_group = IsGroup();
-  std::vector<IncomingWay::Sender> senders;
-  for (const uint32_t sender : participants_.ListActiveParticipants()) {
-    senders.push_back(
-        {sender, participants_.GetStreamType(sender), unpacker_->GetUserLossPercent(sender)});
+  std::vector<StreamChoice::Sender> senders = ListSenders();
+  for (StreamChoice::Sender& sender : senders) {
+    sender.lost_percent = unpacker_->GetUserLossPercent(sender.uid);
   }
-  std::optional<int32_t> frame_rate;
-  bool changed = false;
+  const int32_t layout = participants_.GetLayoutType();
+  std::vector<StreamChoice::Wish> wishes;
   {
     std::lock_guard guard(way_lock_);
-    way_.Judge(senders, is_group, now_ms);
-    changed = way_is_narrow_.exchange(way_.IsNarrow()) != way_.IsNarrow();
-    frame_rate = way_.FrameRate();
+    wishes = stream_choice_.Judge(senders, layout, is_group, now_ms);
   }
-  if (changed) chooseStreams();
-  if (!frame_rate) return;
-  // Already the first picture of a small stream is to leave room for the voice.
-  for (const IncomingWay::Sender& sender : senders) {
-    unpacker_->AskForFrameRate(sender.uid, *frame_rate);
-  }
+  Ask(wishes);
 }
 
 void VideoEngineImpl::ForgetWay() {
   std::lock_guard guard(way_lock_);
-  way_ = {};
-  way_is_narrow_ = false;
+  stream_choice_.ForgetWay();
+}
+
+void VideoEngineImpl::LeaveStreamsToHost(bool leave) {
+  std::lock_guard guard(way_lock_);
+  stream_choice_.LeaveToHost(leave);
 }
 
 void VideoEngineImpl::OnFirstFrameRendered(uint32_t stream_id, int32_t width, int32_t height) {

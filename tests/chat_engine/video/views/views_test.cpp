@@ -238,6 +238,7 @@ TEST_F(ViewsTest, SmallViewsTakeTheSmallStream) {
 TEST_F(ViewsTest, ANarrowWayIsForgottenWithItsGroupAndItsCall) {
   const std::vector<uint32_t> group = {7, 8};
   LoopedPacket packet = loop_->Record(64, 48, 1).front();
+  packet.data.resize(40);
   uint16_t sequence_number = 0;
   std::map<uint32_t, int32_t> wanted;
   const auto becomes = [&](const std::vector<uint32_t>& uids, int32_t stream) {
@@ -252,6 +253,7 @@ TEST_F(ViewsTest, ANarrowWayIsForgottenWithItsGroupAndItsCall) {
     });
   };
   EXPECT_TRUE(becomes(group, 1));
+  EXPECT_EQ(loop_->TakeFrameRates().size(), group.size()) << "hardly anything comes through";
   loop_->engine->stopRemoteVideo(8);
   EXPECT_TRUE(becomes({7}, 0));
 

@@ -111,10 +111,6 @@ class CallMember : public EncodedImageCallback, public CodecObserver {
       case CallPacket::Kind::kPicture:
         Ask(wishes.OnPacket(packet.from, packet.bytes, packet.position, others.size(),
                             [this](uint32_t uid) { return others.at(uid)->packets.get(); }));
-        for (const auto& [uid, frame_rate] : wishes.TakeFrameRates()) {
-          others.at(uid)->manager->SendMessage(
-              {kMessageSetFrameRate, {static_cast<uint8_t>(frame_rate)}});
-        }
         other.OnPacket(packet.bytes, packet.stream, packet.key_picture);
         break;
       case CallPacket::Kind::kMessage:
@@ -180,9 +176,12 @@ class CallMember : public EncodedImageCallback, public CodecObserver {
     }
     return *other;
   }
-  void Ask(const std::vector<std::pair<uint32_t, int32_t>>& streams) {
-    for (const auto& [uid, stream] : streams) {
-      Send({.kind = CallPacket::Kind::kStreamWish, .to = uid, .stream = stream});
+  void Ask(const StreamWishes::Wishes& wanted) {
+    for (const auto& [uid, stream, frame_rate] : wanted) {
+      if (stream) Send({.kind = CallPacket::Kind::kStreamWish, .to = uid, .stream = *stream});
+      if (!frame_rate) continue;
+      others.at(uid)->manager->SendMessage(
+          {kMessageSetFrameRate, {static_cast<uint8_t>(*frame_rate)}});
     }
   }
   void Send(CallPacket packet) const {

@@ -1,5 +1,4 @@
-// Which of the others' two streams one user's engine asks for, and what the others ask of it: as
-// the engine chooses them, with its own judgement of the way.
+// Which of the others' two streams one user's engine asks for, and what the others ask of it.
 #ifndef TESTS_MODULES_VIDEO_CODING_CODECS_STREAM_WISHES_H_
 #define TESTS_MODULES_VIDEO_CODING_CODECS_STREAM_WISHES_H_
 
@@ -7,12 +6,11 @@
 #include <cstdint>
 #include <functional>
 #include <map>
-#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
 
-#include "chat_engine/video/views/incoming_way.h"
+#include "chat_engine/video/views/stream_choice.h"
 #include "modules/vbfec/decoder/fec_decoder.h"
 #include "system_wrappers/tick_time.h"
 
@@ -20,7 +18,7 @@ namespace OrvanRTC {
 
 class StreamWishes {
  public:
-  using Wishes = std::vector<std::pair<uint32_t, int32_t>>;  // a user, and what he is asked for
+  using Wishes = std::vector<StreamChoice::Wish>;
 
   // The other user shows this end's pictures so large, or small.
   void OnAsked(uint32_t uid, int32_t stream) { users_[uid].asks_for = stream; }
@@ -34,22 +32,23 @@ class StreamWishes {
 
   Wishes OnWindow(uint32_t uid, int height) {
     users_[uid].window_height = height;
-    return Choose();
+    return New(choice_.Choose(Senders(), kLayout));
   }
   // By the host, from now on.
   Wishes OnChosen(uint32_t uid, int32_t stream) {
-    chooses_ = false;
+    choice_.LeaveToHost(true);
     users_[uid].wanted = stream;
     return {{uid, stream}};
   }
   // The size of a window is known with its first picture.
   Wishes OnShown(uint32_t uid) {
-    return std::exchange(users_[uid].is_shown, true) ? Wishes() : Choose();
+    if (std::exchange(users_[uid].is_shown, true)) return {};
+    return New(choice_.Choose(Senders(), kLayout));
   }
   // The engine keeps what it knows of a user; only his pictures have ended.
   void Remove(uint32_t uid) {
     users_[uid].sends = users_[uid].is_shown = false;
-    if (Senders().empty()) way_ = {};
+    if (Senders().empty()) choice_.ForgetWay();
   }
 
   // With every packet of a picture. present: how many others there are, also those without a
@@ -60,23 +59,13 @@ class StreamWishes {
     User& sender = users_[uid];
     sender.sends = true;
     sender.stream = packet.stream;
-    if (!way_.OnPacket(uid, packet, bytes.size(), now_ms)) return {};
-    std::vector<IncomingWay::Sender> senders;
-    for (const uint32_t other : Senders()) {
-      senders.push_back({other, users_[other].stream,
-                         static_cast<int32_t>(100 * decoder(other)->UnrepairedLoss())});
+    if (!choice_.OnPacket(uid, packet, bytes.size(), now_ms)) return {};
+    std::vector<StreamChoice::Sender> senders = Senders();
+    for (StreamChoice::Sender& other : senders) {
+      other.lost_percent = static_cast<int32_t>(100 * decoder(other.uid)->UnrepairedLoss());
     }
-    const bool was_narrow = way_.IsNarrow();
-    way_.Judge(senders, present > 1, now_ms);
-    if (const std::optional<int32_t> frame_rate = way_.FrameRate()) {
-      for (const IncomingWay::Sender& other : senders) {
-        frame_rates_.emplace_back(other.uid, *frame_rate);
-      }
-    }
-    return way_.IsNarrow() != was_narrow ? Choose() : Wishes();
+    return New(choice_.Judge(senders, kLayout, present > 1, now_ms));
   }
-  // Pictures a second that users are to be asked for.
-  Wishes TakeFrameRates() { return std::exchange(frame_rates_, {}); }
 
  private:
   struct User {
@@ -87,34 +76,29 @@ class StreamWishes {
     int window_height = 360;
     bool is_shown = false;
   };
+  static constexpr int32_t kLayout = 0;
 
-  std::vector<uint32_t> Senders() const {
-    std::vector<uint32_t> uids;
+  std::vector<StreamChoice::Sender> Senders() const {
+    std::vector<StreamChoice::Sender> senders;
     for (const auto& [uid, user] : users_) {
-      if (user.sends) uids.push_back(uid);
+      if (!user.sends) continue;
+      const int height = user.is_shown ? user.window_height : 0;
+      senders.push_back({{uid, user.stream}, height * 16 / 9, height});
     }
-    return uids;
+    return senders;
   }
-  Wishes Choose() {
-    Wishes wishes;
-    const std::vector<uint32_t> uids = Senders();
-    if (!chooses_ && uids.size() >= 4) return {};
-    for (const uint32_t uid : uids) {
-      User& user = users_[uid];
-      if (!way_.IsNarrow() && uids.size() > 1 && !user.is_shown) continue;
-      const bool is_small = user.window_height < 280 && uids.size() > 1;
-      const int32_t stream = way_.IsNarrow() || is_small ? 1 : 0;
-      if (user.stream == stream && user.wanted == stream) continue;
-      user.wanted = stream;
-      wishes.emplace_back(uid, stream);
-    }
+  // Without those for a stream that comes already.
+  Wishes New(Wishes wishes) {
+    std::erase_if(wishes, [this](const StreamChoice::Wish& wish) {
+      User& user = users_[wish.uid];
+      if (!wish.stream) return false;
+      return std::exchange(user.wanted, *wish.stream) == wish.stream && user.stream == wish.stream;
+    });
     return wishes;
   }
 
   std::map<uint32_t, User> users_;
-  IncomingWay way_;
-  bool chooses_ = true;
-  Wishes frame_rates_;
+  StreamChoice choice_;
 };
 
 }  // namespace OrvanRTC

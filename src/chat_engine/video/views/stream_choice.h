@@ -1,0 +1,82 @@
+// Which of the others' two streams this end wants, and how many pictures of the small ones.
+#ifndef CHAT_ENGINE_VIDEO_VIEWS_STREAM_CHOICE_H_
+#define CHAT_ENGINE_VIDEO_VIEWS_STREAM_CHOICE_H_
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "chat_engine/video/views/incoming_way.h"
+
+namespace OrvanRTC {
+
+// Without a lock of its own. Times are in ms.
+class StreamChoice {
+ public:
+  struct Sender : IncomingWay::Sender {
+    int32_t view_width = 0;  // of the window with his pictures; 0: not known yet
+    int32_t view_height = 0;
+  };
+  struct Wish {
+    uint32_t uid = 0;
+    std::optional<int32_t> stream = {};
+    std::optional<int32_t> frame_rate = {};  // of the small stream
+  };
+
+  // The host chooses where many send pictures.
+  void LeaveToHost(bool leave) { is_left_to_host_ = leave; }
+
+  // senders: all who send pictures. layout: see setLayoutType.
+  std::vector<Wish> Choose(std::span<const Sender> senders, int32_t layout) const {
+    std::vector<Wish> wishes;
+    if (is_left_to_host_ && senders.size() >= kAlwaysChoosesBelow) return wishes;
+    for (const Sender& sender : senders) {
+      const int32_t shorter_side = std::min(sender.view_width, sender.view_height);
+      if (way_.IsNarrow()) {
+        wishes.push_back({sender.uid, 1});
+      } else if (senders.size() == 1) {
+        wishes.push_back({sender.uid, 0});
+      } else if (layout == 2) {
+        wishes.push_back({sender.uid, 2});
+      } else if (layout == 3) {
+        wishes.push_back({sender.uid, 1});
+      } else if ((layout == 0 || layout == 1) && shorter_side > 0) {
+        wishes.push_back({sender.uid, shorter_side < kSmallView});
+      }
+    }
+    return wishes;
+  }
+
+  // See IncomingWay.
+  bool OnPacket(uint32_t uid, const PacketArrival::Packet& packet, size_t bytes, int64_t now_ms) {
+    return way_.OnPacket(uid, packet, bytes, now_ms);
+  }
+  std::vector<Wish> Judge(std::span<const Sender> senders, int32_t layout, bool is_group,
+                          int64_t now_ms) {
+    const bool was_narrow = way_.IsNarrow();
+    way_.Judge(std::vector<IncomingWay::Sender>(senders.begin(), senders.end()), is_group, now_ms);
+    std::vector<Wish> wishes;
+    if (way_.IsNarrow() != was_narrow) wishes = Choose(senders, layout);
+    // Already the first picture of a small stream is to leave room for the voice.
+    if (const std::optional<int32_t> frame_rate = way_.FrameRate()) {
+      for (const Sender& sender : senders) wishes.push_back({sender.uid, {}, frame_rate});
+    }
+    return wishes;
+  }
+  // Of a call that is over.
+  void ForgetWay() { way_ = {}; }
+
+ private:
+  static constexpr size_t kAlwaysChoosesBelow = 4;  // users who send video
+  static constexpr int32_t kSmallView = 280;        // pixels of its shorter side
+
+  bool is_left_to_host_ = false;
+  IncomingWay way_;
+};
+
+}  // namespace OrvanRTC
+
+#endif  // CHAT_ENGINE_VIDEO_VIEWS_STREAM_CHOICE_H_
