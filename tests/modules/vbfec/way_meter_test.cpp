@@ -19,12 +19,15 @@ TEST(WidthTrials, FindTheWidthThatExplainsTheReports) {
     const char* name;
     double kbps;  // of the way
     double jitter_ms;
-    double found;  // 0: none
+    double found;            // 0: none
+    bool is_narrow = false;  // as is known
   } cases[] = {{"narrow", 60, 0, 60},
+               {"narrow, and reports wait on the way back", 70, 140, 70, true},
                {"wider", 300, 0, 300},
                {"with some jitter", 150, 15, 150},
                {"free", 100000, 0, 0},
-               {"jitter alone", 100000, 80, 0}};
+               {"jitter alone", 100000, 80, 0},
+               {"jitter alone, though little may leave", 100000, 140, 0, true}};
   for (const auto& one : cases) {
     WidthTrials trials;
     double free_ms = 0;
@@ -38,7 +41,7 @@ TEST(WidthTrials, FindTheWidthThatExplainsTheReports) {
       const double jitter_ms = one.jitter_ms * (number * 7 % 10) / 10;
       trials.OnReport(static_cast<int64_t>(free_ms + jitter_ms) + 40 - now_ms);
       if (number % 5 != 0 || number == 0) continue;  // then it waits for certain
-      const auto width = trials.Explanation();
+      const auto width = trials.Explanation(one.is_narrow);
       ASSERT_EQ(width.has_value(), one.found > 0) << one.name << " " << number;
       EXPECT_NEAR(width ? width->kbps : 0, one.found, 0.25 * one.found) << one.name;
     }
@@ -140,8 +143,8 @@ TEST(WayLimit, FallsAtOnceAndRisesSlowly) {
          limit.Resume(false);
        },
        90, 90, 5.3},
-      {"says nothing", [](WayLimit& limit, int64_t now_ms) { limit.OnFull(0, now_ms); }, 25, 25,
-       6.8},
+      {"says nothing", [](WayLimit& limit, int64_t now_ms) { limit.OnFull(0, now_ms); }, 15, 15,
+       7.1},
   };
   for (const auto& one : cases) {
     WayLimit limit;
@@ -315,13 +318,13 @@ TEST(WayMeter, ALateFirstReportIsJudgedByTheNextPicture) {
   const struct {
     int64_t took_ms;  // the second picture
     int32_t limit;
-  } cases[] = {{600, 200}, {250, 25}};
+  } cases[] = {{600, 200}, {250, 24}};
   for (const auto& one : cases) {
     WayMeter way;
     const auto all_good = [](uint32_t) { return true; };
     way.OnSent({0, 2500, 2500, 1000, 1100});
     way.OnReported(1, all_good, 1700);
-    EXPECT_EQ(way.State(1700).limit_kbps, 40);
+    EXPECT_EQ(way.State(1700).limit_kbps, 28);
     EXPECT_LE(way.State(1700).drained_ms, 1700);
     way.OnSent({1, 500, 500, 1700, 1700});
     way.OnReported(2, all_good, 1700 + one.took_ms);
@@ -399,7 +402,7 @@ TEST(WayMeter, FollowsAReceiverWhoSeesAQueueGrow) {
     int64_t grown_ms;
     uint32_t lost_every;  // picture
     int32_t limit;
-  } cases[] = {{300, 60, 100, 270}, {300, 10, 100, 0}, {5000, 200, 100, 0}, {0, 200, 100, 25},
+  } cases[] = {{300, 60, 100, 270}, {300, 10, 100, 0}, {5000, 200, 100, 0}, {0, 200, 100, 15},
                {100, 60, 100, 90},  {100, 60, 3, 0},   {100, 250, 3, 90}};
   for (const auto& one : cases) {
     WayMeter way;

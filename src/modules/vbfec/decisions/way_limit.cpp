@@ -6,7 +6,7 @@ namespace OrvanRTC {
 namespace {
 
 constexpr double kFree = 1000;  // above it the way counts as free
-constexpr double kLeast = 25;   // the voice has less
+constexpr double kLeast = 15;   // the voice needs half of the narrowest ways
 constexpr double kShareOfWidth = 0.9;
 constexpr double kFallInOtherQueue = 0.4;  // each second
 
@@ -23,8 +23,10 @@ constexpr double kClearRise = 1.25;  // single reports come early by chance
 
 }  // namespace
 
+void WayLimit::Begin(double pace) { kbps_ = std::max(pace, kLeast); }
+
 void WayLimit::BeginInDoubt(double kbps, double pace) {
-  kbps_ = kbps;
+  Begin(kbps);
   fall_ = long_fall_ = {.from = pace};
 }
 

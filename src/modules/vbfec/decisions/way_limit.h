@@ -17,7 +17,7 @@ class WayLimit {
   double FullKbps() const { return full_kbps_; }  // how wide it was then; 0: not known
 
   // The first picture came through at that pace.
-  void Begin(double pace) { kbps_ = pace; }
+  void Begin(double pace);
   // It took so long that it may have found a queue. If not, Resume goes on with its pace.
   void BeginInDoubt(double kbps, double pace);
 

@@ -10,7 +10,6 @@ constexpr int64_t kLongestPauseMs = 400;
 constexpr int64_t kLeadMs = 20;  // by which a picture may leave before the end of a pause
 
 // The first picture.
-constexpr double kLeastPace = 40;
 constexpr double kQuietPace = 100;
 constexpr int64_t kLongestFirstMs = 230;  // a longer one may have waited in a queue
 
@@ -125,7 +124,7 @@ void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
 
   const auto late_ms = static_cast<double>(took_ms - length_.LeastMs());
   const bool waits_back = now_ms < back_until_ms_;
-  const std::optional<WidthTrials::Width> width = trials_.Explanation();
+  const std::optional<WidthTrials::Width> width = trials_.Explanation(limit_.IsNarrow());
   // Chance may make a narrow way explain some jitter, but not what has just come through.
   is_full_ = width && !waits_back && late_ms > kLeastQueueMs &&
              width->kbps * passed_ms_ > kShareOfPassed * passed_bits_;
@@ -160,7 +159,7 @@ void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
 void WayMeter::Begin(const SentPicture& picture, int64_t now_ms) {
   const auto spread_ms = static_cast<double>(picture.left_ms - picture.start_ms);
   if (spread_ms <= 10) return;
-  double pace = std::max(picture.Bits() / spread_ms, kLeastPace);
+  double pace = picture.Bits() / spread_ms;
   if (spread_ms <= 20) {
     if (pace > kFreeKbps) return;  // it left without a limit
     // Of a quiet scene. The next ones are larger, and could fill a narrow way for a second.
@@ -174,7 +173,7 @@ void WayMeter::Begin(const SentPicture& picture, int64_t now_ms) {
     return;
   }
   first_ = {picture.NeededBits(), now_ms - picture.start_ms};
-  limit_.BeginInDoubt(std::max(picture.NeededBits() / elapsed_ms, kLeastPace), pace);
+  limit_.BeginInDoubt(picture.NeededBits() / elapsed_ms, pace);
   length_.Ask(now_ms - picture.left_ms, now_ms);
 }
 

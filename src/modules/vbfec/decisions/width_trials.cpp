@@ -6,13 +6,16 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr double kNarrowest = 25;       // kbit/s
+constexpr double kNarrowest = 15;       // kbit/s
 constexpr double kStep = 1.2;           // from each width to the next
 constexpr double kLongestWaitMs = 400;  // ways don't hold more
 constexpr int kMostReports = 12;
 constexpr int kFewestReports = 4;
 constexpr double kLeastQueueMs = 20;  // less is what the receiver's decoder and threads do
-constexpr double kUnexplained = 0.5;  // of the variance, at most; jitter leaves more
+// Of the variance, at most; jitter leaves more. So do the other side's pictures, behind which
+// reports wait on a narrow way.
+constexpr double kUnexplained = 0.5;
+constexpr double kUnexplainedOnNarrow = 0.65;
 
 }  // namespace
 
@@ -44,11 +47,12 @@ void WidthTrials::OnReport(int64_t took_ms) {
   }
 }
 
-std::optional<WidthTrials::Width> WidthTrials::Explanation() const {
+std::optional<WidthTrials::Width> WidthTrials::Explanation(bool is_narrow) const {
+  const double unexplained = is_narrow ? kUnexplainedOnNarrow : kUnexplained;
   const double variance = trials_[0].variance;
   const Trial& best = *std::ranges::min_element(trials_, {}, &Trial::variance);
   const bool explains = best.waited_ms > kLeastQueueMs && &best != &trials_.back() &&
-                        best.variance < kUnexplained * variance;
+                        best.variance < unexplained * variance;
   if (reports_ < kFewestReports || variance < kLeastQueueMs * kLeastQueueMs || !explains) return {};
   return Width{best.kbps, best.free_ms};
 }

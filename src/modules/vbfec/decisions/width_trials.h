@@ -26,8 +26,9 @@ class WidthTrials {
     double kbps = 0;
     double free_ms = 0;  // when that picture had passed
   };
-  // None while the reports don't vary enough to tell, or no width tells it.
-  std::optional<Width> Explanation() const;
+  // None while the reports don't vary enough to tell, or no width tells it. is_narrow: the way is
+  // known to be.
+  std::optional<Width> Explanation(bool is_narrow) const;
 
  private:
   // A way that all pictures pass, too.
@@ -40,7 +41,7 @@ class WidthTrials {
     double variance = 0;
   };
 
-  std::array<Trial, 23> trials_;  // the first one without a limit, the last one as good as free
+  std::array<Trial, 26> trials_;  // the first one without a limit, the last one as good as free
   int reports_ = 0;               // up to a dozen
 };
 
