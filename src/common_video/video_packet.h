@@ -113,14 +113,15 @@ struct H264PacketInfo {
 };
 
 // How a picture of the custom codec mode is cut into packets, and how fast they leave. The encoder
-// plans it, and it travels with the picture.
+// plans it, and it travels with the picture. In plain RTP only the last two members count.
 struct PacketPlan {
   int32_t data_packets = 0;  // 0: not planned
   int32_t parity_packets = 0;
   size_t packet_length = 0;  // bytes of each, with its header
   int32_t fec_level = 0;
-  int32_t pace_kbps = 0;       // 0: all may leave at once
   int32_t rising_packets = 0;  // the first ones, which leave ever faster, up to four times as fast
+  int32_t pace_kbps = 0;       // 0: all may leave at once
+  bool begins_anew = false;    // nothing that was sent before counts any more
 
   int32_t PaceOf(int32_t packet) const {
     return packet < rising_packets ? pace_kbps * std::clamp(packet, 16, 64) / 16 : pace_kbps;

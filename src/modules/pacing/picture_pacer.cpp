@@ -15,6 +15,9 @@ namespace {
 
 constexpr size_t kUdpHeaders = 28;
 constexpr size_t kMostWaiting = 255;  // a whole picture
+// At the host's rate:
+constexpr size_t kMostWaitingAtOnePace = 4000;  // a whole picture, however large
+constexpr int64_t kAtOnceUs = 100000;           // more than most pictures of a camera take
 
 // A packet at a fast pace takes some milliseconds, of which the parts count.
 int64_t NowUs() { return 1000 * TickTime::NowMs(); }
@@ -23,7 +26,7 @@ int64_t NowUs() { return 1000 * TickTime::NowMs(); }
 
 class PicturePacer::Queue {
  public:
-  explicit Queue(Send send) : send_(std::move(send)) {}
+  Queue(Send send, Pace pace) : send_(std::move(send)), has_one_pace_(pace == Pace::kOfTheHost) {}
 
   bool Hold(const std::shared_ptr<Queue>& self, std::span<const uint8_t> bytes, int32_t kbps,
             const Packet& position);
@@ -33,13 +36,16 @@ class PicturePacer::Queue {
  private:
   static bool Run(void* queue) { return static_cast<Queue*>(queue)->SendNext(); }
   bool SendNext();
+  void Hasten(int64_t now_us, int32_t from_kbps, int32_t to_kbps);
 
   const Send send_;
+  const bool has_one_pace_;
   std::mutex lock_;  // guards what follows
   std::condition_variable changed_;
   std::deque<Packet> waiting_;
   std::deque<int64_t> due_us_;  // of those
   int64_t free_us_ = 0;         // when the way has room for the next packet
+  int32_t kbps_ = 0;            // of the last one
   bool sending_ = false;
   bool stopped_ = false;
   std::unique_ptr<ThreadWrapper> thread_;
@@ -51,11 +57,14 @@ bool PicturePacer::Queue::Hold(const std::shared_ptr<Queue>& self, std::span<con
   const int64_t now_us = NowUs();
   std::lock_guard guard(lock_);
   const auto bits = static_cast<int64_t>(8 * (bytes.size() + kUdpHeaders));
-  const int64_t due_us = std::max(free_us_, now_us);
-  free_us_ = due_us + (kbps > 0 ? 1000 * bits / kbps : 0);
+  if (has_one_pace_ && kbps > kbps_) Hasten(now_us, kbps_, kbps);
+  kbps_ = kbps;
+  const int64_t due_us = std::max(free_us_ - (has_one_pace_ ? kAtOnceUs : 0), now_us);
+  free_us_ = std::max(free_us_, now_us) + (kbps > 0 ? 1000 * bits / kbps : 0);
   // Behind others also what may leave at once.
   const bool waits = due_us > now_us || !waiting_.empty() || sending_;
-  if (!waits || stopped_ || waiting_.size() == kMostWaiting) return false;
+  const size_t most_waiting = has_one_pace_ ? kMostWaitingAtOnePace : kMostWaiting;
+  if (!waits || stopped_ || waiting_.size() == most_waiting) return false;
   if (!thread_) {
     thread_ = ThreadWrapper::Create(Run, self, kHighPriority, "PicturePacerThread");
     if (!thread_ || !thread_->Start(thread_id_)) {
@@ -68,6 +77,14 @@ bool PicturePacer::Queue::Hold(const std::shared_ptr<Queue>& self, std::span<con
   due_us_.push_back(due_us);
   changed_.notify_all();
   return true;
+}
+
+void PicturePacer::Queue::Hasten(int64_t now_us, int32_t from_kbps, int32_t to_kbps) {
+  const auto hasten = [&](int64_t& time_us) {
+    if (time_us > now_us) time_us = now_us + (time_us - now_us) * from_kbps / to_kbps;
+  };
+  std::ranges::for_each(due_us_, hasten);
+  hasten(free_us_);
 }
 
 void PicturePacer::Queue::Clear() {
@@ -120,7 +137,8 @@ bool PicturePacer::Queue::SendNext() {
   return !stopped_;
 }
 
-PicturePacer::PicturePacer(Send send) : queue_(std::make_shared<Queue>(std::move(send))) {}
+PicturePacer::PicturePacer(Send send, Pace pace)
+    : queue_(std::make_shared<Queue>(std::move(send), pace)) {}
 
 bool PicturePacer::Hold(std::span<const uint8_t> bytes, int32_t kbps, const Packet& position) {
   return queue_->Hold(queue_, bytes, kbps, position);

@@ -24,9 +24,15 @@ class PicturePacer {
     int32_t packet_index = 0;
   };
   using Send = std::function<void(Packet&)>;
+  enum class Pace {
+    kOfEachPacket,
+    // One rate for all: what takes it 100 ms may leave without gaps, and a higher one counts for
+    // what waits, too.
+    kOfTheHost,
+  };
 
   // `send` is called on the pacer's thread with no lock held.
-  explicit PicturePacer(Send send);
+  explicit PicturePacer(Send send, Pace pace = Pace::kOfEachPacket);
   ~PicturePacer() { Stop(); }
 
   // False: it may leave at once, and the caller sends it. kbps: 0 for a way without a limit.

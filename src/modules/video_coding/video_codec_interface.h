@@ -86,7 +86,7 @@ struct EncodedImage {
   VideoFrameType frame_type = kDeltaFrame;
   std::span<const uint8_t> data;
   bool complete_frame = false;
-  PacketPlan packets;  // in the custom codec mode
+  PacketPlan packets;
 };
 
 struct CodecSpecificInfoVP8 {

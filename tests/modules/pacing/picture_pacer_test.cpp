@@ -81,6 +81,21 @@ TEST_F(PicturePacing, KeepsTheOrderAndThePace) {
   }
 }
 
+TEST_F(PicturePacing, AtTheHostsRateAHigherOneCountsForAllThatWaits) {
+  constexpr int kPackets = 600;
+  pacer.emplace([this](PicturePacer::Packet& packet) { Note(packet.frame_number, packet.bytes); },
+                PicturePacer::Pace::kOfTheHost);
+  const Clock::time_point begin = Clock::now();
+  Add(0, 472, 50);  // 80 ms
+  Add(1, 472, 50);
+  EXPECT_EQ(sent.size(), 2U) << "a camera's pictures need not wait";
+  for (int i = 2; i < kPackets; ++i) Add(i, 472, 50);
+  Add(kPackets, 472, 5000);
+  ASSERT_TRUE(Await(kPackets + 1)) << "it would have taken 48 seconds";
+  EXPECT_GE(sent.back().time - begin, milliseconds(300));
+  for (int i = 0; i <= kPackets; ++i) EXPECT_EQ(sent[static_cast<size_t>(i)].number, i);
+}
+
 TEST_F(PicturePacing, NothingOvertakesThePacketThatIsBeingSent) {
   std::promise<void> is_sending;
   std::mutex gate;

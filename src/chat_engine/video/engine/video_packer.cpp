@@ -80,6 +80,7 @@ void ViEPacker::Disconnect() {
   process_thread_->DeRegisterModule(&pacer_);
   picture_pacer_.Stop();
   second_pacer_.Stop();
+  rtp_pacer_.Stop();
   rtp_rtcp_ = nullptr;
   bitrate_controller_ = nullptr;
 }
@@ -102,6 +103,7 @@ int32_t ViEPacker::RegisterSendPayload(const VideoCodec& codec, bool restart_sen
     // They would leave under the new codec's name.
     picture_pacer_.Clear();
     second_pacer_.Clear();
+    rtp_pacer_.Clear();
   }
   const uint32_t start_bps = codec.start_bitrate * 1000;
   rtp_rtcp_->SetTargetSendBitrate(AllocateStreamBitrates(start_bps, Streams(codec)));
@@ -133,6 +135,8 @@ int32_t ViEPacker::SendData(FrameType frame_type, uint8_t payload_type, uint32_t
                             int32_t stream) {
   last_frame_ms_ = TickTime::NowMs();
   if (!rtp_rtcp_ || !rtp_rtcp_->SendingMedia()) return 0;
+  // Pictures of another size or codec would hold it up.
+  if (video_header && video_header->packets.begins_anew) rtp_pacer_.Clear();
   return rtp_rtcp_->SendOutgoingData(frame_type, static_cast<int8_t>(payload_type), timestamp,
                                      capture_time_ms, payload, fragmentation, video_header,
                                      frame_number, stream);
@@ -142,8 +146,11 @@ int32_t ViEPacker::SendPacket(int32_t, void* data, int32_t length, int32_t frame
                               int32_t frame_number, int32_t packet_count, int32_t packet_index,
                               int32_t stream, int32_t pace_kbps) {
   const std::span packet(static_cast<uint8_t*>(data), static_cast<size_t>(length));
-  PicturePacer& pacer = stream == 0 ? picture_pacer_ : second_pacer_;
-  if (CustomCodecModeFlag &&
+  PicturePacer& pacer = !CustomCodecModeFlag ? rtp_pacer_
+                        : stream == 0        ? picture_pacer_
+                                             : second_pacer_;
+  // In plain RTP what belongs to no picture doesn't wait.
+  if ((CustomCodecModeFlag || pace_kbps > 0) &&
       pacer.Hold(packet, pace_kbps, {{}, frame_type, frame_number, packet_count, packet_index})) {
     return 0;
   }
@@ -152,8 +159,8 @@ int32_t ViEPacker::SendPacket(int32_t, void* data, int32_t length, int32_t frame
   });
 }
 
-void ViEPacker::SendPaced(PicturePacer::Packet& packet, int32_t stream) {
-  if (!CustomCodecModeFlag) return;  // the mode has changed while it waited
+void ViEPacker::SendPaced(PicturePacer::Packet& packet, int32_t stream, bool custom_mode) {
+  if (custom_mode != CustomCodecModeFlag) return;  // it has changed while the packet waited
   sink_.Call(0, [&](ViEPacketSink& sink) {
     return sink.SendPacket(packet.bytes, packet.frame_type, packet.frame_number,
                            packet.packet_count, packet.packet_index, stream);

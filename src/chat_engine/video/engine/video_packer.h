@@ -98,9 +98,11 @@ class ViEPacker final : public Transport,
   RtpRtcp* rtp_rtcp_ = nullptr;  // set before frames come, like the next one
   BitrateController* bitrate_controller_ = nullptr;
   PacedSender pacer_;  // of the standard mode
-  void SendPaced(PicturePacer::Packet& packet, int32_t stream);
-  PicturePacer picture_pacer_{[this](PicturePacer::Packet& packet) { SendPaced(packet, 0); }};
-  PicturePacer second_pacer_{[this](PicturePacer::Packet& packet) { SendPaced(packet, 1); }};
+  void SendPaced(PicturePacer::Packet& packet, int32_t stream, bool custom_mode);
+  PicturePacer picture_pacer_{[this](PicturePacer::Packet& packet) { SendPaced(packet, 0, true); }};
+  PicturePacer second_pacer_{[this](PicturePacer::Packet& packet) { SendPaced(packet, 1, true); }};
+  PicturePacer rtp_pacer_{[this](PicturePacer::Packet& packet) { SendPaced(packet, 0, false); },
+                          PicturePacer::Pace::kOfTheHost};
   std::atomic<int64_t> last_frame_ms_{0};
   std::atomic<bool> send_padding_{false};
   std::atomic<bool> auto_muted_{false};

@@ -47,8 +47,10 @@ int32_t RTPSenderVideo::SendVideo(RtpVideoCodecType codec, int32_t frame_type, i
                                   int32_t stream) {
   if (frame.empty()) return -1;
   const Frame whole{payload_type, capture_timestamp, capture_time_ms, frame};
-  const FramePosition position{
-      .frame_type = frame_type, .frame_number = frame_number, .stream = stream};
+  const FramePosition position{.frame_type = frame_type,
+                               .frame_number = frame_number,
+                               .stream = stream,
+                               .pace_kbps = video_header ? video_header->packets.pace_kbps : 0};
   if (CustomCodecModeFlag) {
     return SendOwnPackets(whole, video_header ? video_header->packets : PacketPlan(), position);
   }

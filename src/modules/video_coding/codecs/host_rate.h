@@ -6,6 +6,9 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
+#include <utility>
+
+#include "common_video/video_packet.h"
 
 namespace OrvanRTC {
 
@@ -16,8 +19,7 @@ class HostRate {
   // For every picture that comes. False: it is left out, as those before it have taken more than
   // the rate, which happens where the coarsest quantiser isn't enough.
   bool Allows(int64_t now_ms, double kbps) {
-    constexpr double kTolerance = 1.05;  // so much more isn't worth a picture
-    constexpr double kMostOwedMs = 1000;
+    constexpr double kTolerance = 1.05;   // so much more isn't worth a picture
     constexpr double kMostSavedMs = 500;  // for those that come late and all at once
     MeasurePace(now_ms);
     // What an earlier rate allowed is no debt at a lower one.
@@ -28,17 +30,27 @@ class HostRate {
     owed_bits_ = std::max(owed_bits_ - kTolerance * kbps * gap_ms, -kMostSavedMs * kbps);
     return owed_bits_ <= kMostOwedMs * kbps;
   }
-  void OnSent(size_t bytes, bool key_picture) {
+  // Answers how its packets leave.
+  PacketPlan OnSent(size_t bytes, bool key_picture) {
     constexpr double kLongestGapMs = 10000;  // whatever a single picture took
-    constexpr double kManyShares = 2.5;      // of the rate, each as long as a picture lasts
+    // A key picture of a page lasts longer than any way's queue. This fast, nothing is lost where
+    // the way carries half as much again as the rate, with the voice.
+    constexpr double kPace = 1.2;
+    constexpr double kWithPause = 1.1;   // in which a full way becomes free for the voice
+    constexpr double kManyShares = 2.5;  // of the rate, each as long as a picture lasts
     const double bits = 8 * static_cast<double>(bytes);
-    owed_bits_ = std::min(owed_bits_ + bits, kLongestGapMs * kbps_);
+    const bool is_large = bits > kMostOwedMs * kbps_;
+    owed_bits_ =
+        std::min(owed_bits_ + (is_large ? kWithPause * bits : bits), kLongestGapMs * kbps_);
     if (key_picture) {
       key_bits_ = bits;
       costly_bits_ = 0;
     } else if (bits > kManyShares * interval_ms_ * kbps_) {
       costly_bits_ += bits;
     }
+    const double pace_kbps = kPace * std::max(kbps_, bits / kLongestGapMs);
+    return {.pace_kbps = std::max(static_cast<int32_t>(pace_kbps), 1),
+            .begins_anew = std::exchange(is_first_, false)};
   }
 
   // Pictures are predicted from the last key picture alone. Where that shows another page or scene,
@@ -49,6 +61,8 @@ class HostRate {
   double IntervalMs() const { return interval_ms_; }
 
  private:
+  static constexpr double kMostOwedMs = 300;
+
   void MeasurePace(int64_t now_ms) {
     if (!last_ms_) return;
     double interval_ms = static_cast<double>(std::clamp<int64_t>(now_ms - *last_ms_, 5, 2000));
@@ -66,6 +80,7 @@ class HostRate {
   bool last_was_long_ = false;
   int short_ones_ = 0;  // in a row
   std::optional<int64_t> last_ms_;
+  bool is_first_ = true;  // the next picture
   double kbps_ = 0;
   double owed_bits_ = 0;    // below 0: saved
   double key_bits_ = 0;     // of the last key picture

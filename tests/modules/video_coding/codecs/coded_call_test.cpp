@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <atomic>
 #include <map>
+#include <mutex>
+#include <random>
 #include <set>
 #include <string>
 #include <vector>
@@ -143,6 +145,57 @@ TEST_P(CodedCall, PushedPicturesGoOnWhenTheSourceStops) {
   const int pushed = PushFor(&loop, 2);
   loop.End();
   EXPECT_GT(shown - before, pushed / 2);
+}
+
+// A way loses a part of what comes all at once, and all later pictures refer to a key picture.
+TEST_P(CodedCall, PlainRtpLeavesAtTheHostsRateAndIsDroppedWhenTheSizeChanges) {
+  constexpr int kKbps = 100, kPaceKbps = 120, kAtOnceMs = 100;
+  struct Sent {
+    LoopedPacket packet;
+    int64_t time_ms;
+  };
+  std::mutex lock;
+  std::vector<Sent> sent;
+  VideoLoop loop(Profile(true), {[&](LoopedPacket& packet) {
+                   std::lock_guard guard(lock);
+                   sent.push_back({packet, TickTime::NowMs()});
+                   return true;
+                 }});
+  ASSERT_EQ(loop.engine->init(), 0);
+  ASSERT_EQ(loop.engine->setMaxVideoBitrate(1000 * kKbps), 0);
+  loop.Begin();
+  std::vector<uint8_t> noise(kWidth * kHeight * 3 / 2);
+  std::ranges::generate(noise, std::minstd_rand());
+  const int64_t begin_ms = TickTime::NowMs();
+  const ExternalVideoSource& source = loop.source();
+  source.push(source.context, noise.data(), kWidth, kHeight, 0, begin_ms);
+  const auto has_sent = [&](size_t packets) {
+    std::lock_guard guard(lock);
+    return sent.size() >= packets;
+  };
+  while (!has_sent(6) && TickTime::NowMs() < begin_ms + 20000) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  ASSERT_EQ(loop.engine->setCodecResolution(320, 180), 0);
+  for (int i = 0; i < 100 && loop.Seen().width != 320; ++i) loop.PushInTime(320, 180, 90);
+  EXPECT_EQ(loop.Seen().width, 320);
+  EXPECT_NEAR(loop.Seen().luma, 90, 2);
+  loop.End();
+
+  const VideoPacketInfo first = sent.front().packet.info;
+  int packets = 0;
+  double due_ms = -kAtOnceMs;
+  for (const auto& [packet, time_ms] : sent) {
+    if (packet.info.frame_number != first.frame_number || packet.info.frame_kind != 0 ||
+        packet.info.packet_count != first.packet_count) {
+      continue;
+    }
+    EXPECT_GE(static_cast<double>(time_ms - begin_ms + 2), due_ms) << "packet " << packets;
+    due_ms += 8 * static_cast<double>(packet.data.size()) / kPaceKbps;
+    ++packets;
+  }
+  EXPECT_GE(packets, 6);
+  EXPECT_LT(packets, first.packet_count) << "nobody would look at it any more";
 }
 
 INSTANTIATE_TEST_SUITE_P(Codecs, CodedCall, testing::Values(0, 1),

@@ -226,7 +226,7 @@ int32_t AVEncoder::EncodeMain(const I420VideoFrame& frame) {
     packets = pictures_.OnSending(picture, static_cast<size_t>(size), TickTime::NowMs());
   } else {
     counters_.OnDelivered({.target_rate_kbps = target_kbps_});
-    host_rate_.OnSent(static_cast<size_t>(size), LastPicture(session).key_frame);
+    packets = host_rate_.OnSent(static_cast<size_t>(size), LastPicture(session).key_frame);
   }
   FollowSuggestion();
   return Deliver(main_, frame, {data, static_cast<size_t>(size)}, packets);

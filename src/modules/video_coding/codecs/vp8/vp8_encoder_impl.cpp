@@ -190,6 +190,7 @@ bool VP8EncoderImpl::AcceptSize(int32_t width, int32_t height) {
   main_.config = config;
   settings_.width = static_cast<uint16_t>(width);
   settings_.height = static_cast<uint16_t>(height);
+  host_rate_ = HostRate(settings_.max_frame_rate);
   pictures_.SetSize(width * height);
   return true;
 }
@@ -343,7 +344,8 @@ int32_t VP8EncoderImpl::DeliverMain(const I420VideoFrame& frame) {
   if (!coded) return kVcmError;
   const bool key_frame = (*coded & VID_FRAME_IS_KEY) != 0;
   if (key_frame) references_.OnKeyFrameEncoded(picture_id_);
-  if (!custom_mode_) host_rate_.OnSent(encoded_.size(), key_frame);
+  PacketPlan packets;
+  if (!custom_mode_) packets = host_rate_.OnSent(encoded_.size(), key_frame);
   info_ = {};
   info_.codec_type = kVideoCodecVP8;
   info_.vp8.picture_id = static_cast<int16_t>(picture_id_);
@@ -357,7 +359,6 @@ int32_t VP8EncoderImpl::DeliverMain(const I420VideoFrame& frame) {
   ReportDelivery();
   // It is encoded all the same: the small stream has its numbers and references.
   const bool leaves = key_frame || !main_is_unseen_;
-  PacketPlan packets;
   if (custom_mode_ && leaves) {
     packets = pictures_.OnSending(control_.LastFrame(), encoded_.size(), TickTime::NowMs());
   }

@@ -49,7 +49,8 @@ int32_t VCMEncodedFrameCallback::Encoded(const EncodedImage& image, const CodecS
 
   RTPVideoHeader header;
   header.packets = image.packets;
-  const bool has_header = (info && FillHeader(*info, &header)) || image.packets.data_packets > 0;
+  const bool has_header = (info && FillHeader(*info, &header)) || image.packets.data_packets > 0 ||
+                          image.packets.pace_kbps > 0;
   if (has_header && payload_type_ == kPayloadTypeWithSizeCode) {
     header.vp8.sizeCode = SizeCode(image);
   }
