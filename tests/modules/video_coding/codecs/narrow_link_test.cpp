@@ -39,6 +39,7 @@ Figures Measure(CallOnWays& call, const Figures& wanted, VideoCodecType codec) {
                  .still_s = 0,
                  .first_s = 0,
                  .again_s = 0,
+                 .window = 100,
                  .kbps = 100000,
                  .voice_lost = 0,
                  .voice_late_ms = 0,
@@ -60,6 +61,7 @@ Figures Measure(CallOnWays& call, const Figures& wanted, VideoCodecType codec) {
       got.first_s = std::max(got.first_s, first_s);
       got.again_s = std::max(got.again_s, seen.AgainAfterS(wanted.from_s, wanted.to_s,
                                                            codec == kVideoCodecVP8 ? 12 : 13));
+      got.window = std::min(got.window, sum.sharp / std::max(sum.looks, 1));
       got.kbps = std::min(got.kbps, static_cast<double>(8 * sum.bytes) / 1000 / length_s);
       got.voice_lost = std::max(got.voice_lost, 100.0 * sum.voice_lost / std::max(sum.voice, 1));
       got.voice_late_ms =
@@ -89,6 +91,7 @@ constexpr Limit kLimits[] = {
     {"still s", &Figures::still_s, false, 1},
     {"first s", &Figures::first_s, false, 2},
     {"again s", &Figures::again_s, false, 1},
+    {"window dB", &Figures::window, true, 1},
     {"kbit/s", &Figures::kbps, true, 0},
     {"share", &Figures::share, true, 2},
     {"voice lost %", &Figures::voice_lost, false, 1},
@@ -108,6 +111,7 @@ TEST_P(NarrowLink, PicturesComeThrough) {
     call.seed = Seed() * row.runs + run;
     const char* const tried_way = getenv("WAY");
     for (uint32_t uid = 1; uid <= row.ways.size(); ++uid) {
+      call.scenes[uid] = row.scene;
       call.Join(uid, tried_way ? ReadWay(tried_way) : row.ways[uid - 1], uid <= row.cameras);
     }
     for (const WayCase::Event& event : row.events) {

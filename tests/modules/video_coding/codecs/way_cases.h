@@ -26,6 +26,7 @@ struct Figures {
   double still_s = 100;         // at most
   double first_s = 100;         // until the first picture, at most
   double again_s = 100;         // until there are 13 within a second, at most
+  double window = 0;            // dB: what stands on the screen against what is filmed, at least
   double kbps = 0;              // of the pictures, at least
   double share = 0;             // of the first figures' kbit/s, at least
   double voice_lost = 100;      // percent, at most
@@ -48,6 +49,7 @@ struct WayCase {
   size_t vp8_key_pictures = 1000;  // of user 1, at most
   int page_s = 0;                  // 1280x720 pages of text, for so long each
   unsigned runs = 1;               // with other jitter and losses; the figures are averages
+  Scene scene = Scene::kFilm;
 };
 
 inline void PrintTo(const WayCase& row, std::ostream* out) { *out << row.name; }
@@ -165,6 +167,15 @@ inline const WayCase kWayCases[] = {
      1,
      1000,
      12},
+    {"SomebodyTypesAt300",
+     Both({{.kbps = 300}}),
+     {{.from_s = 5, .to_s = 15, .pictures = 11, .vp8_pictures = 11, .window = 38, .voice_lost = 0.5}},
+     {},
+     100,
+     1000,
+     0,
+     1,
+     Scene::kPage},
     {"SecondCallAt60",
      Both({{}, {.from_s = 5, .kbps = 60}}),
      {{.from_s = 7, .to_s = 12, .pictures = 1, .voice_lost = 6},

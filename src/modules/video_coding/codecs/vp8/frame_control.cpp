@@ -157,6 +157,12 @@ bool VP8FrameControl::MustCodeAgain() {
   double size = pictures_.RelativeSize(static_cast<size_t>(bits / 8), FrameIntervalMs());
   int32_t quantiser = before;
   if (size > kTooLarge) {
+    // Where most stays as it is, pictures only make it finer. A coarser one adds nothing, so the
+    // one after it leaves as large as it is.
+    if (usual_quantiser_ && record_.still_percent > 50 && !pictures_.IsOverdue()) {
+      usual_quantiser_.reset();
+      return false;
+    }
     if (!usual_quantiser_) usual_quantiser_ = before;
   } else {
     // After coarse ones it may be much smaller than it could be.
