@@ -88,6 +88,7 @@ class CallEncoder : public VideoEncoder {
     const int64_t interval_ms = receivers_.SmallStreamIntervalMs();
     small_stream_is_slow_ = interval_ms > 0;
     small_stream_is_sparing_ = receivers_.IsSmallStreamTooMuch();
+    small_stream_floods_ = receivers_.DoesSmallStreamFlood();
     // Whoever begins to take it gets the large one until then, for which he may have no room.
     small_stream_begins_ = receivers_.SmallStreamBeganMs() > last_small_ms_;
     const int64_t wait_ms =
@@ -117,6 +118,7 @@ class CallEncoder : public VideoEncoder {
   bool small_stream_begins_ = false;      // for somebody, with this picture
   bool small_stream_is_slow_ = false;     // has fewer pictures
   bool small_stream_is_sparing_ = false;  // leaves room on somebody's narrow way
+  bool small_stream_floods_ = false;      // has more pictures than fit there, for others
   EncodedImageCallback* callback_ = nullptr;
   CodecObserver* observer_ = nullptr;
   EncoderCounters counters_;

@@ -15,8 +15,7 @@ constexpr int32_t kNoRoundTripMs = 100000;
 
 constexpr int64_t kSmallStreamBeginsMs = 1200;  // with its next key picture
 constexpr int64_t kRarePictureMs = 4000;        // for whose way no picture a second fits
-constexpr int32_t kNextToNone = 2;              // pictures a second
-constexpr int32_t kEnoughForOthers = 5;
+constexpr int32_t kEnoughForOthers = 5;         // pictures a second
 
 float FactorForInterval(int32_t interval_ms) {
   if (interval_ms <= 200) return 0.78f;
@@ -72,18 +71,22 @@ bool ReceiverFeedbackSet::AreBothStreamsTaken() const {
          !std::ranges::all_of(receivers_, takes_small);
 }
 
-int64_t ReceiverFeedbackSet::SmallStreamIntervalMs() const {
-  constexpr int32_t kAll = 1000;
-  int32_t most = -1, fewest = kAll;  // pictures a second
+ReceiverFeedbackSet::Wanted ReceiverFeedbackSet::WantedOfSmallStream() const {
+  Wanted wanted;
   for (const auto& [uid, receiver] : receivers_) {
     if (!TakesSmallStream(*receiver.manager)) continue;
-    const int32_t wanted = receiver.manager->GetLowStreamFrameRate().value_or(kAll);
-    most = std::max(most, wanted);
-    fewest = std::min(fewest, wanted);
+    const int32_t pictures = receiver.manager->GetLowStreamFrameRate().value_or(kAllPictures);
+    wanted.most = std::max(wanted.most, pictures);
+    wanted.fewest = std::min(wanted.fewest, pictures);
   }
-  // Whose way has hardly room for the voice gets what the others want, too.
-  if (fewest <= kNextToNone && fewest < most) most = std::min(most, kEnoughForOthers);
-  if (most < 0 || most == kAll) return 0;
+  return wanted;
+}
+
+int64_t ReceiverFeedbackSet::SmallStreamIntervalMs() const {
+  const Wanted wanted = WantedOfSmallStream();
+  int32_t most = wanted.most;
+  if (wanted.HasHardlyRoom()) most = std::min(most, kEnoughForOthers);
+  if (most < 0 || most == kAllPictures) return 0;
   return most == 0 ? kRarePictureMs : 1000 / most;
 }
 

@@ -40,6 +40,8 @@ class ReceiverFeedbackSet {
   // The least time between two pictures of the small stream, as the best way of those who take it
   // allows, or a little more for the voice on the worst one; 0 without a limit.
   int64_t SmallStreamIntervalMs() const;
+  // Somebody whose way has hardly room for the voice gets as many pictures of it as others want.
+  bool DoesSmallStreamFlood() const { return WantedOfSmallStream().HasHardlyRoom(); }
   // When somebody last asked for it instead of the main one.
   int64_t SmallStreamBeganMs() const;
   // Somebody's way has no room for the whole small stream, though others may take all of it.
@@ -124,6 +126,14 @@ class ReceiverFeedbackSet {
     bool takes_few = false;      // pictures of the small stream
     bool has_reports = false;    // to be taken
   };
+
+  // Pictures of the small stream that are wanted each second; the most are -1 if nobody takes it.
+  struct Wanted {
+    int32_t fewest = kAllPictures, most = -1;
+    bool HasHardlyRoom() const { return fewest <= kNextToNone && fewest < most; }
+  };
+  static constexpr int32_t kAllPictures = 1000, kNextToNone = 2;
+  Wanted WantedOfSmallStream() const;
 
   bool TakesPart(const Receiver& receiver) const {
     return small_stream_reports_ || !receiver.takes_small;

@@ -377,6 +377,12 @@ inline const WayCase kWayCases[] = {
       {.to_s = 5, .vp8_pictures = 14, .large_pictures = 14, .first_s = 0.2, .viewer = 1, .of = 2},
       {.from_s = 5, .to_s = 20, .pictures = 4.5, .voice_lost = 3, .viewer = 3},
       {.from_s = 5, .to_s = 20, .vp8_pictures = 14, .large_pictures = 14, .viewer = 1}}},
+    // There is hardly room for the voices, and others want small streams, too.
+    {"OneOfFourHas100",
+     {kFree, kFree, kFree, {{.kbps = 100}}},
+     {{.from_s = 5, .to_s = 20, .voice_lost = 13, .viewer = 4},
+      {.from_s = 5, .to_s = 20, .pictures = 4.5, .viewer = 2}},
+     OneLargeWindow(4)},
     // Others take all pictures of the small streams that he takes.
     {"OneOfFourHas150",
      {kFree, kFree, kFree, {{.kbps = 150}}},

@@ -21,6 +21,7 @@ constexpr Tracer kTrace{kModuleVideoCoding};
 constexpr int32_t kStartKbps = 200;  // in the standard mode, until a rate is set
 constexpr int32_t kSyncInterval = 6;
 constexpr int32_t kSecondKeyFrameInterval = 6;
+constexpr int32_t kRareKeyFrameInterval = 20;
 constexpr int32_t kSecondSpsId = 10;
 constexpr int32_t kStrongestFecLevel = 1;
 constexpr int32_t kSparingKbps = 12;  // of the small stream, on narrow ways
@@ -240,6 +241,8 @@ int32_t AVEncoder::EncodeSecond(const I420VideoFrame& frame) {
   if (scaler.Scale(frame, &second_picture_) != 0) return kVcmError;
   Control(second_.session.get(), kH264SetBitrate,
           small_stream_is_sparing_ ? kSparingKbps : control_.SecondKbps());
+  Control(second_.session.get(), kH264SetKeyframeInterval,
+          small_stream_floods_ ? kRareKeyFrameInterval : kSecondKeyFrameInterval);
   if (small_stream_begins_ && small_stream_is_slow_) {
     Control(second_.session.get(), kH264RequestKeyFrame, 1);
   }
@@ -248,9 +251,10 @@ int32_t AVEncoder::EncodeSecond(const I420VideoFrame& frame) {
   const int32_t size = Code(second_, second_picture_, &data);
   if (size <= 0) return size < 0 ? kVcmError : kVcmOk;
   // Nobody reports on this stream, and without its key picture nothing is seen for a second.
-  const int32_t fec_level = !LastPicture(second_.session.get()).key_frame ? 0
-                            : small_stream_is_sparing_                    ? kFecLevelOfNarrowWays
-                                                                          : kStrongestFecLevel;
+  const bool key_frame = LastPicture(second_.session.get()).key_frame;
+  const int32_t fec_level = !key_frame || small_stream_floods_ ? 0
+                            : small_stream_is_sparing_         ? kFecLevelOfNarrowWays
+                                                               : kStrongestFecLevel;
   return Deliver(second_, frame, {data, static_cast<size_t>(size)},
                  PlanSmallStream(static_cast<size_t>(size), fec_level));
 }

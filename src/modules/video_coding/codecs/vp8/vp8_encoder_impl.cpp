@@ -24,7 +24,9 @@ constexpr uint32_t kTicksPerSecond = 90000;
 constexpr uint32_t kRealTime = 1;  // deadline
 constexpr int32_t kNoReferenceItself = 4;
 constexpr int32_t kSparingKeyInterval = 20;  // pictures of the small stream, on narrow ways
+constexpr int32_t kRareKeyInterval = 40;
 constexpr int32_t kSparingQuantiser = 110;
+constexpr int32_t kCoarsestQuantiser = 124;
 constexpr int32_t kProtectedQuantiser = 60;  // leaves room for the parity
 constexpr int32_t kAloneQuantiser = 40;      // finer ones need more than anybody asks for
 
@@ -270,7 +272,8 @@ int32_t VP8EncoderImpl::EncodeSecond(const I420VideoFrame& frame, const I420Vide
   // Whoever has no room for all of them reports on none.
   if (!small_stream_is_sparing_) sparing_pictures_ = 0;
   const bool with_main_key = (flags & VP8_EFLAG_FORCE_KEY) != 0;
-  if (small_stream_is_sparing_ && sparing_pictures_++ % kSparingKeyInterval == 0) {
+  const int32_t key_interval = small_stream_floods_ ? kRareKeyInterval : kSparingKeyInterval;
+  if (small_stream_is_sparing_ && sparing_pictures_++ % key_interval == 0) {
     flags = VP8_EFLAG_FORCE_KEY;
   }
   const vid_codec_extra_t& main = main_.context.extra;
@@ -279,7 +282,8 @@ int32_t VP8EncoderImpl::EncodeSecond(const I420VideoFrame& frame, const I420Vide
   second.frame_id = main.frame_id;
   second.last_ref_frame_id = main.last_ref_frame_id;
   second.ref2_frame_id = main.ref2_frame_id;
-  const int32_t least_quantiser = small_stream_is_sparing_               ? kSparingQuantiser
+  const int32_t least_quantiser = small_stream_floods_                   ? kCoarsestQuantiser
+                                  : small_stream_is_sparing_             ? kSparingQuantiser
                                   : receivers_.SmallStreamFecLevel() > 0 ? kProtectedQuantiser
                                   : main_is_unseen_                      ? kAloneQuantiser
                                                                          : 0;

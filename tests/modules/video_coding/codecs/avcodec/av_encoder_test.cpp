@@ -305,7 +305,7 @@ TEST_F(AVEncoderTest, RatesFollowTheReports) {
   BcManager::SetDualStreamMode(true);
   receiver_.ReportNetwork(500, 0.1);
   EXPECT_EQ(Send(), "delta 5+key 0");
-  ASSERT_EQ(h264.second_calls.size(), 2u);
+  ASSERT_EQ(h264.second_calls.size(), 3u);
   const int32_t second_kbps = std::stoi(h264.second_calls[0].substr(4));
   EXPECT_GT(second_kbps, 0);
   const uint32_t main_kbps = receiver_.manager->GetBitrate() - static_cast<uint32_t>(second_kbps);
@@ -431,7 +431,7 @@ TEST_F(AVEncoderTest, SecondStream) {
   EXPECT_EQ(Send(), "key 0+key 0");
   EXPECT_EQ(image_.encoded_width, 288u);
   EXPECT_EQ(image_.encoded_height, 162u);
-  EXPECT_EQ(h264.second_calls, (std::vector<std::string>{"512=25", "encode"}));
+  EXPECT_EQ(h264.second_calls, (std::vector<std::string>{"512=25", "514=6", "encode"}));
 
   // A picture that has none.
   const VideoCodec narrow = Codec(640, 2, 15, 600);
