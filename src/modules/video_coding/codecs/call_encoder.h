@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <optional>
 
 #include "modules/vbfec/encoder/fec_rtp_encoder.h"
 #include "modules/video_coding/codecs/encoder_counters.h"
@@ -58,22 +59,25 @@ class CallEncoder : public VideoEncoder {
   bool IsMainUnseen() {
     constexpr int64_t kIntervalMs = 10000;
     constexpr int64_t kIntervalOfComersMs = 1000;
+    // Other pictures may leave meanwhile, from which he can't begin.
+    constexpr int64_t kComerWaitsMs = 3000;
     const int64_t now_ms = TickTime::NowMs();
-    const bool is_for_comer = somebody_came_ && now_ms - last_seen_main_ms_ >= kIntervalOfComersMs;
+    const bool is_for_comer = somebody_came_ms_ && now_ms - *somebody_came_ms_ < kComerWaitsMs &&
+                              now_ms - last_seen_main_ms_ >= kIntervalOfComersMs;
     if (receivers_.AllTakeSmallStream()) {
       if (!is_for_comer && now_ms - last_seen_main_ms_ < kIntervalMs) return true;
       // Nobody could confirm those before, so they say nothing of his way.
       if (is_for_comer) pictures_.BeginAnew(true);
+      somebody_came_ms_.reset();
     }
     last_seen_main_ms_ = now_ms;
-    somebody_came_ = false;
     return false;
   }
 
   // See SetEncoderMode.
   void ChangeMode(int32_t mode) {
     if (mode == 2) {
-      somebody_came_ = true;
+      somebody_came_ms_ = TickTime::NowMs();
       return;
     }
     const bool force_key_frame = mode != 0;
@@ -113,7 +117,7 @@ class CallEncoder : public VideoEncoder {
   ReceiverFeedbackSet receivers_;
   PictureControl pictures_;  // of the main stream; counts in the custom codec mode
   int64_t last_seen_main_ms_ = 0;
-  bool somebody_came_ = false;  // since then
+  std::optional<int64_t> somebody_came_ms_;  // and has had no key picture for him
   int64_t last_small_ms_ = 0;
   bool small_stream_begins_ = false;      // for somebody, with this picture
   bool small_stream_is_slow_ = false;     // has fewer pictures

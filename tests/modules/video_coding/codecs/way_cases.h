@@ -127,6 +127,9 @@ inline WayCase::Event Leaves(double at_s, uint32_t uid) {
 inline WayCase::Event Joins(double at_s, uint32_t uid, bool films = true, bool speaks = true) {
   return {at_s, [=](CallOnWays& call) { call.Join(uid, kFree, films).is_muted = !speaks; }};
 }
+inline WayCase::Event JoinsWithoutAWindow(double at_s, uint32_t uid) {
+  return {at_s, [=](CallOnWays& call) { call.Join(uid, kFree, false).reports_nothing = true; }};
+}
 // His window for user 1 is still empty.
 inline WayCase::Event AsksForPicture(double at_s, uint32_t uid) {
   return {at_s, [=](CallOnWays& call) {
@@ -472,6 +475,16 @@ inline const WayCase kWayCases[] = {
      {kFree, kFree, kFree},
      {{.from_s = 13, .to_s = 18, .first_s = 0.5, .viewer = 4, .of = 1}},
      {AskForStream(1, 2, 1), AskForStream(1, 3, 1), Joins(13, 4, false)},
+     1,
+     1000,
+     0,
+     8},
+    // The second one has no window yet, and so reports nothing.
+    {"TwoJoinWithoutACamera",
+     {kFree, kFree, kFree},
+     {{.from_s = 14.2, .to_s = 24.2, .first_s = 2, .viewer = 5, .of = 1}},
+     {AskForStream(1, 2, 1), AskForStream(1, 3, 1), Joins(13, 4, false), AskForStream(13.5, 4, 1),
+      JoinsWithoutAWindow(14.2, 5)},
      1,
      1000,
      0,
