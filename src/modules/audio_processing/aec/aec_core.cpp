@@ -73,6 +73,9 @@ struct CoreState {
   int mult;
   int system_delay = 0;  // samples
   int known_delay = 0;   // samples by which the far end is held back
+  // Since the last frame: blocks of the far end that were skipped, and samples by which an echo
+  // that was found again comes later than the filter has it.
+  int skipped_blocks = 0, echo_later = 0;
   int blocks = 0;
   int far_quiet_blocks = 0;
 
@@ -163,17 +166,36 @@ void CompareDelays(AecCore* core) {
   RingBuffer_MoveReadPtr(far, -position);
 }
 
+// The filter goes on as if the far end had always been read from where it is read now, and the echo
+// had always come from where it comes now.
+void MoveFilter(AecCore* core, int samples) {
+  EchoFilter* filter = &core->state.filter;
+  filter->Move(samples);
+  for (int i = RingBuffer_MoveReadPtr(core->far.get(), -kFilterPartitions); i < 0; ++i) {
+    FarBlock storage;
+    const FarBlock& far = NextFarBlock(core, &storage);
+    filter->PushFar(far.plain, far.windowed);
+  }
+}
+
 void SearchEcho(AecCore* core) {
   CoreState* s = &core->state;
   if (s->far_quiet_blocks > 0 || !s->has_delay_log) return;
-  s->search.Add(s->near + kEchoBlock, s->filtered + kEchoBlock, s->filter.loudest_partition(),
-                s->suppressor.doubts_filter());
+  s->search.Add(s->near + kEchoBlock, s->filtered + kEchoBlock, s->suppressor.doubts_filter());
   int delay_ms = 0, quality = 0;
   RtcAec_GetDelayEstimate(core, &delay_ms, &quality);
   s->search.FollowEstimate(delay_ms);
-  if (!s->search.is_on()) return;
+  // While all is well, every other block is enough.
+  if (!s->suppressor.doubts_filter() && s->blocks % 2 != 0) return;
   CompareDelays(core);
-  if (s->search.Look()) s->suppressor.FoundEcho(s->search.has_moved());
+  if (!s->search.Look(s->filter)) return;
+  const int later = s->search.samples_later();
+  if (s->search.filter_has_echo()) {
+    s->suppressor.FoundEcho(later != 0);
+  } else {
+    s->suppressor.DoubtFilter();
+  }
+  if (later != 0 && !s->search.is_out_of_reach()) MoveFilter(core, later);
 }
 
 void FollowPowers(CoreState* s, const EchoSpectrum& far, const EchoSpectrum& near) {
@@ -200,7 +222,7 @@ void FilterBlock(CoreState* s, EchoSpectrum* error) {
   std::copy_n(time + kEchoBlock, kEchoBlock, s->filtered + kEchoBlock);
   std::fill_n(time, kEchoBlock, 0.f);
   TimeToFrequency(time, Window::kNone, error);
-  s->filter.Adapt(*error, s->far_power);
+  if (!s->search.has_lost_echo()) s->filter.Adapt(*error, s->far_power);
 }
 
 void ProcessBlock(AecCore* core, int return_loss_db) {
@@ -237,7 +259,8 @@ void ProcessBlock(AecCore* core, int return_loss_db) {
                          .far_is_quiet = s->far_quiet_blocks > kMaxQuietBlocks,
                          .return_loss_db = return_loss_db},
                         core->device, out, out_high, &suppressed);
-  if (s->suppressor.filter_has_diverged()) s->filter.Forget();
+  // An echo that has moved is found again, and then the filter still knows it.
+  if (s->suppressor.filter_has_diverged() && !s->search.HoldsEcho()) s->filter.Forget();
   SearchEcho(core);
 
   if (s->has_metrics) {
@@ -251,17 +274,6 @@ void ProcessBlock(AecCore* core, int return_loss_db) {
   if (has_high_band) RingBuffer_Write(core->out_high.get(), out_high, kEchoBlock);
   for (float* span : {s->near, s->near_high, s->filtered}) {
     std::copy_n(span + kEchoBlock, kEchoBlock, span);
-  }
-}
-
-// The filter goes on as if the far end had always been read from where it is read now.
-void ShiftFilter(AecCore* core, int blocks) {
-  EchoFilter* filter = &core->state.filter;
-  filter->Shift(blocks);
-  for (int i = RingBuffer_MoveReadPtr(core->far.get(), -kFilterPartitions); i < 0; ++i) {
-    FarBlock storage;
-    const FarBlock& far = NextFarBlock(core, &storage);
-    filter->PushFar(far.plain, far.windowed);
   }
 }
 
@@ -307,7 +319,11 @@ void RtcAec_SetConfigCore(AecCore* core, int nlp_mode, bool metrics, bool delay_
   s->has_metrics = metrics;
   if (metrics) s->metrics = {};
   s->has_delay_log = delay_logging;
-  if (delay_logging) s->delay_log.ClearHistogram();
+  if (delay_logging) {
+    s->delay_log.ClearHistogram();
+  } else {
+    s->search = EchoSearch(s->mult * 8000);  // which would wait for an echo without end
+  }
 }
 
 int RtcAec_SetMagicIdCore(AecCore* core, int magic_id, int routing, int hw_apm) {
@@ -338,7 +354,11 @@ void RtcAec_ProcessFrame(AecCore* core, const int16_t* near, const int16_t* near
   const int moved = RingBuffer_MoveReadPtr(
       core->far.get(), (s->known_delay - known_delay - kEchoBlock / 2) / kEchoBlock);
   s->known_delay -= kEchoBlock * moved;
-  if (moved != 0) ShiftFilter(core, moved);
+  if (moved != 0) s->search.finder()->Begin();
+  int later = moved * kEchoBlock;
+  if (s->echo_later != 0) later += s->echo_later + s->skipped_blocks * kEchoBlock;
+  if (later != 0) MoveFilter(core, later);
+  s->echo_later = s->skipped_blocks = 0;
 
   while (RingBuffer_AvailableRead(core->near.get()) >= kEchoBlock) {
     ProcessBlock(core, return_loss_db);
@@ -352,7 +372,11 @@ void RtcAec_ProcessFrame(AecCore* core, const int16_t* near, const int16_t* near
 int RtcAec_MoveFarReadPtr(AecCore* core, int blocks) {
   const int moved = RingBuffer_MoveReadPtr(core->far.get(), blocks);
   core->state.system_delay -= moved * kEchoBlock;
-  if (moved != 0) RtcAec_DoubtFilter(core);
+  core->state.skipped_blocks += moved;
+  if (moved != 0) {
+    core->state.search.finder()->Begin();
+    RtcAec_DoubtFilter(core);
+  }
   return moved;
 }
 
@@ -413,6 +437,7 @@ bool RtcAec_MayHaveEchoAt(const AecCore* core, int delay_ms) {
 
 bool RtcAec_TakeMovedEcho(AecCore* core, int* delay_ms) {
   if (!core->state.search.Take(delay_ms)) return false;
+  core->state.echo_later = core->state.search.samples_later();
   Rtc_InitDelayEstimator(core->delay_estimator.get());
   return true;
 }

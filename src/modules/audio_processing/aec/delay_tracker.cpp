@@ -13,7 +13,7 @@ constexpr int kKeptDelayMs = 16;       // what a correction leaves for the filte
 constexpr int kMinDelayMs = 10;        // the far end cannot be read before it is played
 constexpr int kGoodQuality = 9000;     // Q14
 constexpr int kBetterQuality = 10000;  // for an echo out of the filter's reach
-constexpr int kMinCorrectionMs = -99, kMaxCorrectionMs = 599;
+constexpr int kMinCorrectionMs = -500, kMaxCorrectionMs = 599;  // at which it stops
 constexpr int kMaxChangeBlocks = 25;
 // A jump of the delay beyond both means lost sound. Which device comes first changes it by 10 ms.
 constexpr int kMaxJitterMs = 12;
@@ -61,7 +61,8 @@ void DelayTracker::MeasureAtStart(AecCore* core, int device_delay_ms, int frames
 
 void DelayTracker::Update(AecCore* core, int device_delay_ms, bool far_is_resampled,
                           int return_loss_db) {
-  const int shift_ms = FindCorrection(core, device_delay_ms, return_loss_db);
+  const int wanted_ms = correction_ms_ + FindCorrection(core, device_delay_ms, return_loss_db);
+  const int shift_ms = std::clamp(wanted_ms, kMinCorrectionMs, kMaxCorrectionMs) - correction_ms_;
   if (shift_ms != 0) {
     correction_ms_ += shift_ms;
     checks_on_hold_ = kChecksOnHold;
@@ -76,9 +77,17 @@ void DelayTracker::Update(AecCore* core, int device_delay_ms, bool far_is_resamp
   const auto least = static_cast<float>(kMaxJitterMs * rate_factor_ * 8);
   if (jitter > std::max(least, kMaxJitter * usual_jitter_)) RtcAec_DoubtFilter(core);
   usual_jitter_ += 0.002f * (jitter - usual_jitter_);
-  if (delay < kEchoBlock) delay += RtcAec_MoveFarReadPtr(core, 1) * kEchoBlock;
+  if (delay < kEchoBlock) {
+    // After a correction all at once, else step by step: the devices may only have been late.
+    const bool is_corrected = shift_ms != 0;
+    const int blocks = is_corrected ? (2 * kEchoBlock - 1 - delay) / kEchoBlock : 1;
+    delay += RtcAec_MoveFarReadPtr(core, blocks) * kEchoBlock;
+    if (is_corrected) {
+      smoothed_delay_ = delay;
+      known_delay_ = std::max(known_delay_, 0);
+    }
+  }
   FollowBuffer(delay);
-  if (correction_ms_ < kMinCorrectionMs || correction_ms_ > kMaxCorrectionMs) Restart();
 }
 
 void DelayTracker::FollowBuffer(int delay) {
@@ -167,17 +176,6 @@ bool DelayTracker::AgreesWithLastCheck(int estimate_ms, int deviation_ms, float 
   last_quality_ = quality;
   last_fraction_poor_ = fraction_poor;
   return agrees;
-}
-
-// What was learnt about the path is wrong; the settings stay, and so does the pause after a
-// correction.
-void DelayTracker::Restart() {
-  DelayTracker fresh(rate_factor_);
-  fresh.corrects_ = corrects_;
-  fresh.corrects_early_ = corrects_early_;
-  fresh.checks_on_hold_ = checks_on_hold_;
-  fresh.last_quality_ = last_quality_;
-  *this = fresh;
 }
 
 }  // namespace OrvanRTC

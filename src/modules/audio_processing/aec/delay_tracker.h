@@ -25,7 +25,7 @@ class DelayTracker {
   void MeasureAtStart(AecCore* core, int device_delay_ms, int frames);
   bool is_starting() const { return is_starting_; }
 
-  // Once a block after that. May start all over, when the correction has led nowhere.
+  // Once a block after that.
   // far_is_resampled: the queue then is uneven by a sample.
   void Update(AecCore* core, int device_delay_ms, bool far_is_resampled, int return_loss_db);
 
@@ -38,7 +38,6 @@ class DelayTracker {
   bool CheckEstimate(AecCore* core, int device_delay_ms, int return_loss_db, int* estimate_ms);
   bool AgreesWithLastCheck(int estimate_ms, int deviation_ms, float fraction_poor, int quality);
   void FollowBuffer(int delay);
-  void Restart();
 
   int rate_factor_ = 1;
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
-#include <iterator>
 
 namespace OrvanRTC {
 namespace {
@@ -88,15 +87,19 @@ void EchoFilter::Forget() {
   for (EchoSpectrum& partition : weights_) partition = {};
 }
 
-void EchoFilter::Shift(int blocks) {
-  if (std::abs(blocks) >= kFilterPartitions) return Forget();
-  EchoSpectrum* const begin = std::begin(weights_);
-  EchoSpectrum* const end = std::end(weights_);
-  if (blocks >= 0) {
-    std::move_backward(begin, end - blocks, end);
-    std::fill_n(begin, blocks, EchoSpectrum{});
-  } else {
-    std::fill(std::move(begin - blocks, end, begin), end, EchoSpectrum{});
+void EchoFilter::Move(int samples) {
+  constexpr int kSamples = kFilterPartitions * kEchoBlock;
+  if (std::abs(samples) >= kSamples) return Forget();
+  float response[kSamples + kEchoBlock], moved[kSamples + kEchoBlock] = {};
+  for (int partition = 0; partition < kFilterPartitions; ++partition) {
+    FrequencyToTime(weights_[partition], response + partition * kEchoBlock);
+  }
+  std::copy_n(response + std::max(-samples, 0), kSamples - std::abs(samples),
+              moved + std::max(samples, 0));
+  for (int partition = 0; partition < kFilterPartitions; ++partition) {
+    float time[kEchoSpan] = {};
+    std::copy_n(moved + partition * kEchoBlock, kEchoBlock, time);
+    TimeToFrequency(time, Window::kNone, &weights_[partition]);
   }
   FindLoudestPartition();
 }

@@ -19,8 +19,9 @@ class EchoFilter {
   void Adapt(const EchoSpectrum& error, const float far_power[kEchoBins]);
 
   void Forget();  // the room has to be learnt anew
-  // The far end will be read that many blocks later: what was learnt of the room moves along.
-  void Shift(int blocks);
+  // The echo comes that many samples later, or earlier, and sounds as before.
+  void Move(int samples);
+  const EchoSpectrum& weights(int partition) const { return weights_[partition]; }
   // Finds the partition through which most of the echo goes; AlignedFar is the windowed far end of
   // that one.
   void FindLoudestPartition();

@@ -1,6 +1,7 @@
 #include "modules/audio_processing/aec/echo_finder.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 
 namespace OrvanRTC {
@@ -13,6 +14,8 @@ constexpr int kSteadyLooks = 4;
 constexpr int kNeighbours = 2;  // blocks that an echo is spread over
 constexpr float kLeastLikeness = 0.12f;
 constexpr float kStandsOut = 2;  // times the best of the other delays
+constexpr float kLeastFit = 0.7f;
+constexpr int kBlocksAround = 3;  // the loudest block of an echo isn't always the same
 
 }  // namespace
 
@@ -66,6 +69,50 @@ bool EchoFinder::Find(int* blocks_behind) {
   best_ = best;
   *blocks_behind = best - kMostAhead;
   return steady_looks_ >= kSteadyLooks;
+}
+
+// How well the microphone keeps step with what the filter expects, if its echo comes so many blocks
+// and samples later: up to 1, for 0..63 samples, then for -64..-1.
+void EchoFinder::Fit(const EchoFilter& filter, int blocks_later, float fit[kEchoSpan]) const {
+  EchoSpectrum cross;
+  for (int partition = 0; partition < kFilterPartitions; ++partition) {
+    const int delay = kMostAhead + blocks_later + partition;
+    if (delay < 0 || delay >= kDelays) continue;
+    const EchoSpectrum& weights = filter.weights(partition);
+    const Comparison& sum = comparisons_[delay];
+    for (int i = 0; i < kBins; ++i) {
+      const float re = weights.re[kFirstBin + i], im = weights.im[kFirstBin + i];
+      cross.re[kFirstBin + i] += re * sum.re[i] + im * sum.im[i];
+      cross.im[kFirstBin + i] += re * sum.im[i] - im * sum.re[i];
+    }
+  }
+  // Every bin counts the same: the loud ones alone are alike one period of the voice later.
+  for (int i = kFirstBin; i < kFirstBin + kBins; ++i) {
+    const float scale = float{kEchoBlock} / kBins / (std::sqrt(cross.Power(i)) + 1e-10f);
+    cross.re[i] *= scale;
+    cross.im[i] *= scale;
+  }
+  FrequencyToTime(cross, fit);
+}
+
+bool EchoFinder::IsKnown(const EchoFilter& filter, int blocks_behind, int* samples_later) const {
+  *samples_later = 0;
+  float fit[kEchoSpan];
+  Fit(filter, 0, fit);
+  const float fit_in_place = std::max({fit[0], fit[1], fit[kEchoSpan - 1]});
+  const int later = blocks_behind - filter.loudest_partition();
+  float best_fit = 0;
+  int best = 0;
+  for (int blocks = later - kBlocksAround; blocks <= later + kBlocksAround; ++blocks) {
+    Fit(filter, blocks, fit);
+    const int i = static_cast<int>(std::max_element(fit, fit + kEchoSpan) - fit);
+    if (fit[i] <= best_fit) continue;
+    best_fit = fit[i];
+    best = blocks * kEchoBlock + (i < kEchoBlock ? i : i - kEchoSpan);
+  }
+  if (best_fit < kLeastFit) return false;
+  if (best_fit > kStandsOut * fit_in_place) *samples_later = best;
+  return true;
 }
 
 }  // namespace OrvanRTC

@@ -4,7 +4,7 @@
 #ifndef MODULES_AUDIO_PROCESSING_AEC_ECHO_FINDER_H_
 #define MODULES_AUDIO_PROCESSING_AEC_ECHO_FINDER_H_
 
-#include "modules/audio_processing/aec/echo_spectrum.h"
+#include "modules/audio_processing/aec/echo_filter.h"
 
 namespace OrvanRTC {
 
@@ -20,6 +20,9 @@ class EchoFinder {
   void AddFar(int blocks_behind, const EchoSpectrum* far);
   // After them. False while no delay stands out.
   bool Find(int* blocks_behind);
+  // For an echo that was found there: is it the one that the filter has learnt, and how many
+  // samples later does it come now? 0 when it hasn't moved, and when it is another one.
+  bool IsKnown(const EchoFilter& filter, int blocks_behind, int* samples_later) const;
 
  private:
   static constexpr int kFirstBin = 3, kBins = 32;
@@ -30,6 +33,7 @@ class EchoFinder {
     float far_power[kBins] = {};
   };
   float Likeness(const Comparison& comparison) const;  // 0..1
+  void Fit(const EchoFilter& filter, int blocks_later, float fit[kEchoSpan]) const;
 
   float near_re_[kBins] = {}, near_im_[kBins] = {}, near_power_[kBins] = {};
   Comparison comparisons_[kDelays];

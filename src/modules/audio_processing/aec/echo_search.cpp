@@ -9,8 +9,8 @@ namespace {
 
 constexpr float kRemovedEcho = 0.2f;  // what the filter leaves of an echo that it holds
 constexpr int kSteadyMs = 4;
+constexpr int kMostMissingMs = 300;
 constexpr int kMaxReachedMs = 23;  // beyond, the end of the echo is out of reach
-constexpr int kMostSeconds = 3;    // of a search that finds nothing new
 
 }  // namespace
 
@@ -18,8 +18,7 @@ EchoSearch::EchoSearch(int rate_hz) : blocks_per_second_(rate_hz / kEchoBlock) {
 
 bool EchoSearch::RemovesEcho() const { return filtered_power_ < kRemovedEcho * near_power_; }
 
-void EchoSearch::Add(const float* near, const float* filtered, int filter_place,
-                     bool doubts_filter) {
+void EchoSearch::Add(const float* near, const float* filtered, bool doubts_filter) {
   float near_power = 0, filtered_power = 0;
   for (int i = 0; i < kEchoBlock; ++i) {
     near_power += near[i] * near[i];
@@ -27,40 +26,29 @@ void EchoSearch::Add(const float* near, const float* filtered, int filter_place,
   }
   near_power_ = 0.98f * near_power_ + 0.02f * near_power + kSpectrumFloor;
   filtered_power_ = 0.98f * filtered_power_ + 0.02f * filtered_power + kSpectrumFloor;
+  if (RemovesEcho() && !HoldsEcho()) ++blocks_with_echo_;
 
-  if (RemovesEcho()) {
-    if (!HoldsEcho()) ++blocks_with_echo_;
-    blocks_without_echo_ = 0;
-  } else {
-    ++blocks_without_echo_;
-  }
-  // An echo that was never held cannot be lost: there may be none.
-  const bool seems_lost = HoldsEcho() && blocks_without_echo_ > blocks_per_second_;
-  const bool is_learning = has_moved_ && !HoldsEcho();
-  if (!is_on_ && (doubts_filter || seems_lost)) {
-    is_on_ = true;
-    blocks_left_ = kMostSeconds * blocks_per_second_;
-    old_place_ = filter_place;
+  // What was heard of the old place would hide the new one.
+  if (doubts_filter && !doubted_filter_) {
     finder_.Begin();
-  } else if (is_on_ && --blocks_left_ == 0) {
-    blocks_with_echo_ = 0;
-    is_on_ = has_moved_ = false;
-  } else if (is_on_ && !doubts_filter && RemovesEcho() && !is_learning) {
-    is_on_ = has_moved_ = false;
+    blocks_to_find_ = kMostMissingMs * blocks_per_second_ / 1000;
+  } else if (blocks_to_find_ > 0) {
+    --blocks_to_find_;
   }
+  doubted_filter_ = doubts_filter;
 }
 
-bool EchoSearch::Look() {
+bool EchoSearch::Look(const EchoFilter& filter) {
   if (!finder_.Find(&place_)) return false;
-  finder_.Begin();
+  blocks_to_find_ = 0;
+  const bool is_known = finder_.IsKnown(filter, place_, &samples_later_);
+  filter_has_echo_ = is_known || std::abs(place_ - filter.loudest_partition()) <= 1;
+  if (!filter_has_echo_) blocks_with_echo_ = 0;
+  const bool has_moved = !filter_has_echo_ || samples_later_ != 0;
   const int delay_ms = place_ * 1000 / blocks_per_second_;
-  is_out_of_reach_ = delay_ms < 0 || delay_ms > kMaxReachedMs;
-  if (is_out_of_reach_) blocks_left_ = kMostSeconds * blocks_per_second_;
-  blocks_without_echo_ = 0;
-  const bool was_known = has_moved_ && !is_out_of_reach_;
-  has_moved_ |= std::abs(place_ - old_place_) > 1;
-  if (has_moved_) blocks_with_echo_ = 0;
-  return !was_known;
+  is_out_of_reach_ = has_moved && (delay_ms < 0 || delay_ms > kMaxReachedMs);
+  if (has_moved) finder_.Begin();
+  return true;
 }
 
 void EchoSearch::FollowEstimate(int delay_ms) {

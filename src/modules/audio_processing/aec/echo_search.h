@@ -1,5 +1,5 @@
-// Watches whether the filter has the echo, and looks for the echo when it has left the place where
-// the filter held it, because a device changed its delay or somebody carried the loudspeaker away.
+// Watches whether the filter has the echo, and where the echo is: it leaves the place where the
+// filter holds it when a device changes its delay or somebody carries the loudspeaker away.
 #ifndef MODULES_AUDIO_PROCESSING_AEC_ECHO_SEARCH_H_
 #define MODULES_AUDIO_PROCESSING_AEC_ECHO_SEARCH_H_
 
@@ -12,15 +12,19 @@ class EchoSearch {
  public:
   explicit EchoSearch(int rate_hz);  // 8000 or 16000
 
-  // Once a block in which the far end is heard: the near end before and after the filter, and the
-  // place where the filter has most of the echo.
-  void Add(const float* near, const float* filtered, int filter_place, bool doubts_filter);
-  // While it is on, the finder wants every block, and then Look does. True when the echo was found
-  // where the filter had it, or at a new place.
-  bool is_on() const { return is_on_; }
+  // Once a block in which the far end is heard: the near end before and after the filter. The
+  // finder wants the same block, and then Look does.
+  void Add(const float* near, const float* filtered, bool doubts_filter);
   EchoFinder* finder() { return &finder_; }
-  bool Look();
-  bool has_moved() const { return has_moved_; }
+  // True when the echo was found.
+  bool Look(const EchoFilter& filter);
+  // Of that one: the filter has it, or will when its echo comes so many samples later.
+  bool filter_has_echo() const { return filter_has_echo_; }
+  int samples_later() const { return samples_later_; }
+  bool is_out_of_reach() const { return is_out_of_reach_; }
+  // The echo was lost a moment ago. What the filter knows of it will be of use where it is found,
+  // so it learns nothing else meanwhile.
+  bool has_lost_echo() const { return blocks_to_find_ > 0; }
 
   // The delay estimator's opinion after the same block.
   void FollowEstimate(int delay_ms);
@@ -30,7 +34,7 @@ class EchoSearch {
   bool HoldsEcho() const { return blocks_with_echo_ == blocks_per_second_; }
 
   // True when the echo was found out of the filter's reach. The far end is to be read from there,
-  // and the estimator to forget the old place. The search goes on until the filter has the echo.
+  // and the estimator to forget the old place.
   bool Take(int* delay_ms);
 
  private:
@@ -38,13 +42,13 @@ class EchoSearch {
 
   int blocks_per_second_;
   float near_power_ = 0, filtered_power_ = 0;
-  int blocks_with_echo_ = 0;     // that the filter removed; up to a second of them
-  int blocks_without_echo_ = 0;  // since the last of those
+  int blocks_with_echo_ = 0;  // that the filter removed; up to a second of them
 
-  bool is_on_ = false;
-  int blocks_left_ = 0;  // until it is given up
-  int old_place_ = 0, place_ = 0;
-  bool has_moved_ = false;
+  bool doubted_filter_ = false;
+  int blocks_to_find_ = 0;  // left, until the filter learns anew
+  int place_ = 0;
+  bool filter_has_echo_ = false;
+  int samples_later_ = 0;
   bool is_out_of_reach_ = false;
   EchoFinder finder_;
 

@@ -26,6 +26,8 @@ constexpr float kCertainEcho = 3;
 constexpr float kNoise = 4;  // times the quietest moments
 
 constexpr float kMostDoubtMs = 1000, kMostMissingMs = 300, kProofMs = 250;
+constexpr float kSettlingMs = 60;
+constexpr float kMovedLeakDb = -12;  // a filter that has followed its echo leaves no more than that
 constexpr float kAudibleEcho = 1e5f;  // power
 constexpr float kRemovedDb = -12;
 // Blocks of clear evidence that the filter takes away an echo that is not there.
@@ -85,7 +87,9 @@ void ResidualEcho::DoubtFilter() {
 }
 
 void ResidualEcho::FoundEcho(bool has_moved) {
-  doubtful_blocks_ = has_moved ? most_doubtful_blocks_ : 0;
+  doubtful_blocks_ = has_moved ? static_cast<int>(kSettlingMs * blocks_per_ms_) : 0;
+  if (!has_moved) return;
+  for (Band& band : bands_) band.SetLeak(std::max(band.leak_db, kMovedLeakDb));
 }
 
 // Where the echo no longer is, the sound becomes louder by taking the estimate away.
@@ -150,17 +154,22 @@ void ResidualEcho::FollowLeak(float filtered_power, float echo_power, Band* band
   float step = kQuantile - 1;
   if (Db(filtered_power / echo_power) > band->leak_db) {
     step = kQuantile;
-    if (doubts_filter()) step *= kQuickly;
     if (near_talks()) step *= likeness_ > kLikeEcho ? kQuickly : kSlowly;
   }
-  band->leak_db =
-      std::clamp(band->leak_db + step * kLeakDbPerMs / blocks_per_ms_, kLeastLeakDb, kMostLeakDb);
-  band->leak = std::pow(10.f, band->leak_db / 10);
+  band->SetLeak(
+      std::clamp(band->leak_db + step * kLeakDbPerMs / blocks_per_ms_, kLeastLeakDb, kMostLeakDb));
+}
+
+void ResidualEcho::Band::SetLeak(float db) {
+  leak_db = db;
+  leak = std::pow(10.f, db / 10);
 }
 
 void ResidualEcho::Decide(float excess_db) {
   const int hold = static_cast<int>(kHoldMs * blocks_per_ms_);
-  if (excess_db > kTalksDb + (likeness_ > kLikeEcho ? kLikeEchoDb : 0)) {
+  if (doubts_filter()) {
+    blocks_to_talk_ = 0;  // what stands out may be the echo
+  } else if (excess_db > kTalksDb + (likeness_ > kLikeEcho ? kLikeEchoDb : 0)) {
     blocks_to_talk_ = hold;
   } else if (excess_db > kStillTalksDb && near_talks()) {
     blocks_to_talk_ = std::max(blocks_to_talk_, hold / 2);

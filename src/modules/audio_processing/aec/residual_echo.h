@@ -19,7 +19,7 @@ class ResidualEcho {
   // Sound was lost, so the echo may be elsewhere than the filter has it. Until the filter removes
   // it again, or has had its time to learn, nothing that is left counts as a voice.
   void DoubtFilter();
-  // Where the echo has moved, the filter has to learn it first.
+  // The filter has it, or follows it from now on.
   void FoundEcho(bool has_moved);
   bool doubts_filter() const { return doubtful_blocks_ > 0; }
   bool hides_echo() const { return doubts_filter() && echo_is_audible_; }
@@ -35,6 +35,8 @@ class ResidualEcho {
     float leak_db = 0;    // power left by the filter in relation to that of the echo
     float leak = 1;       // the same, as a factor
     float quiet = 1e12f;  // power in the quietest moments
+
+    void SetLeak(float db);
   };
 
   void Smooth(const EchoSpectrum& near, const EchoSpectrum& filtered);

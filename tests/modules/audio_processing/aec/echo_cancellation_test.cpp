@@ -399,17 +399,46 @@ TEST(EchoDelayTest, LetsAVoiceThroughWhileTheDevicesStumble) {
   }
 }
 
-TEST(EchoDelayTest, StartsAgainWhenTheCorrectionLeadsTooFar) {
+TEST(EchoDelayTest, FindsTheEchoThatMovesAgain) {
+  for (int stated_delay_ms : {60, 160}) {  // 160 is 100 too much
+    SCOPED_TRACE(testing::Message() << stated_delay_ms << " ms stated");
+    Canceller call(16000, {.delay_mode = 1, .metrics_mode = true, .delay_logging = true});
+    call.stated_delay_ms = stated_delay_ms;
+    call.room.far_talks = true;
+    call.Run(8);
+    for (int delay_ms : {140, 60, 220, 100, 60}) {
+      call.room.delay_ms = delay_ms;
+      call.Run(0.5);
+      for (int half_second = 0; half_second < 5; ++half_second) {
+        const Heard heard = call.Run(0.5);
+        EXPECT_LT(heard.out_db, heard.in_db - 20) << delay_ms << ", " << half_second;
+      }
+    }
+  }
+}
+
+TEST(EchoDelayTest, LetsAVoiceThroughWhileTheEchoMoves) {
+  Canceller call(16000, {.delay_mode = 1, .metrics_mode = true, .delay_logging = true});
+  call.room.far_talks = true;
+  call.Run(8);
+  call.room.near_talks = true;
+  call.Run(4);
+  double lost = 0;
+  for (int delay_ms : {140, 60, 220, 60}) {
+    call.room.delay_ms = delay_ms;
+    lost += call.Run(3).lost_voice / 4;
+  }
+  EXPECT_LT(lost, 0.25);
+}
+
+TEST(EchoDelayTest, GoesOnWhereTheCorrectionLeadsTooFar) {
   Canceller call(8000, {.delay_mode = 1, .metrics_mode = true, .delay_logging = true});
   call.stated_delay_ms = 0;
   call.room.delay_ms = 700;
   call.room.far_talks = true;
   EXPECT_TRUE(call.Run(0.05).is_untouched);  // measures first
-  EXPECT_FALSE(call.Run(1).is_untouched);
-  bool has_restarted = false;
-  for (int i = 0; i < 300 && !has_restarted; ++i) has_restarted = call.Run(0.05).is_untouched;
-  EXPECT_TRUE(has_restarted);
-  EXPECT_EQ(RtcAec_delay_shift_ms(call.aec.get()), 0);
+  call.Run(1);
+  for (int i = 0; i < 300; ++i) ASSERT_FALSE(call.Run(0.05).is_untouched) << i;
 }
 
 TEST(EchoDeviceTest, FollowsTheModelAndTheRoute) {
