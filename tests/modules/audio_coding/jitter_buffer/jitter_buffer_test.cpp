@@ -315,6 +315,24 @@ TEST(JitterBufferTest, AfterAPauseTheDelayIsAsBefore) {
   }
 }
 
+// Nothing comes and nobody asks for sound: what is said afterwards is no stray packet.
+TEST(JitterBufferTest, AfterALongSilenceOnBothSidesWordsAreHeardAtOnce) {
+  Talker talker(std::vector<int16_t>(16000, 1000));
+  int last_unheard = 0;
+  for (int frame = 0; frame < 600; ++frame) {
+    if (frame >= 200 && frame < 400) {
+      talker.clock.AdvanceMs(20);
+      continue;
+    }
+    if (frame < 200 || frame >= 402) talker.Send(frame);
+    for (int block = 0; block < 2; ++block) {
+      talker.Play();
+      if (talker.output_type != kOutputNormal) last_unheard = frame;
+    }
+  }
+  EXPECT_LE(last_unheard, 407);
+}
+
 // Whoever listens to a stream wants no gaps and does not mind the delay.
 TEST(JitterBufferTest, StreamingRemembersALongDelay) {
   const auto delay_after_a_stall = [](JitterBufferPlayoutMode mode) {
