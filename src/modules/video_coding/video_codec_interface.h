@@ -160,6 +160,13 @@ struct VideoEncoderStatistics {
   int32_t largest_interval_ms = 0;  // between two delivered frames
 };
 
+enum EncoderMode : int32_t {
+  kEncoderBeginsAnew = 1,  // with a key frame
+  // Somebody has come who can't say what he gets. Where only the small stream is watched, he sees
+  // the main one once.
+  kEncoderShowsToComers = 2,
+};
+
 // 0 or positive on success, negative on failure. One thread at a time calls an encoder; only
 // EncoderStatistics and EncoderConfigParameters may come from another one, also during Encode.
 class VideoEncoder {
@@ -187,9 +194,7 @@ class VideoEncoder {
   virtual int32_t AddStream(uint32_t uid, const std::shared_ptr<BcManager>& manager) = 0;
   virtual int32_t RemoveStream(uint32_t uid) = 0;
   virtual int32_t ClearStreams() = 0;
-  // 1: begin anew with a key frame. 2: somebody has come who can't say what he gets; where only the
-  // small stream is watched, he sees the main one once.
-  virtual int32_t SetEncoderMode(int32_t mode) = 0;
+  virtual int32_t SetEncoderMode(int32_t mode) = 0;  // see EncoderMode
   virtual int32_t EncoderStatistics(VideoEncoderStatistics* statistics) = 0;
 };
 

@@ -227,9 +227,7 @@ class VideoCodingModule : public Module {
   virtual void SetPendingDecoderSetting(const std::shared_ptr<BcManager>& manager) = 0;
   virtual void RemoveStream(uint32_t uid) = 0;
   virtual void ClearStreams() = 0;
-  // 1: begin anew with a key frame. 2: somebody has come who can't say what he gets; where only the
-  // small stream is watched, he sees the main one once.
-  virtual void SetEncoderMode(int32_t mode) = 0;
+  virtual void SetEncoderMode(int32_t mode) = 0;  // see EncoderMode
   virtual int32_t EncoderStatistics(VideoEncoderStatistics* statistics) = 0;
   virtual int32_t DecodeNextFrame(uint16_t max_wait_ms) = 0;  // at once, for live pictures
   virtual int32_t NotifyDecoder() = 0;                        // before its thread is stopped

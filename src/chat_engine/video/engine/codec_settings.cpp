@@ -18,7 +18,6 @@ constexpr int32_t kMaxSide = 16383;
 constexpr int32_t kMostMacroblocks = 36864;  // of H.264's highest levels: 4096 x 2304
 constexpr int32_t kLowLoadKbps = 80;
 constexpr int64_t kLowLoadMs = 500;
-constexpr int32_t kBeginAnew = 1;  // for SetEncoderMode
 
 constexpr char kSetCodec[] = "orvan::media::VideoEngine::setCodec";
 
@@ -301,7 +300,7 @@ int32_t VideoEngineImpl::onRequestVideoFrameResize(int32_t width, int32_t height
     trace_.Error("%s : Could not set VPM target dimensions", kName);
     return -1;
   }
-  if (codec_index_ == 1) sending_module_->SetEncoderMode(kBeginAnew);
+  if (codec_index_ == 1) sending_module_->SetEncoderMode(kEncoderBeginsAnew);
   trace_.Info("%s: request (%d x %d)", kName, width, height);
   return 0;
 }

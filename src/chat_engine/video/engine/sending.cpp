@@ -12,7 +12,6 @@ namespace OrvanRTC {
 namespace {
 
 constexpr int32_t kLiveStream = 3;
-constexpr int32_t kShowToComers = 2;  // for SetEncoderMode
 constexpr int32_t kSingleStreamFlag = 1;
 constexpr int32_t kHardwareFlag = 4;
 
@@ -51,7 +50,9 @@ void VideoEngineImpl::DeliverFrame(I420VideoFrame& frame, std::span<const uint32
   if (type == kVideoCodecUnknown) return;
   // Of one without a camera it may be all that is heard until he gets a picture.
   const uint32_t comers = audio_sync_ ? audio_sync_->CountComers() : 0;
-  if (std::exchange(comers_, comers) != comers) sending_module_->SetEncoderMode(kShowToComers);
+  if (std::exchange(comers_, comers) != comers) {
+    sending_module_->SetEncoderMode(kEncoderShowsToComers);
+  }
   CodecSpecificInfo info;
   info.codec_type = type;
   if (sending_module_->AddVideoFrame(picture, processing_->ContentMetrics(), &info) != 0) {
@@ -92,7 +93,7 @@ int32_t VideoEngineImpl::SendData(FrameType frame_type, uint8_t payload_type, ui
       packer_->SendData(frame_type, payload_type, timestamp, capture_time_ms, payload,
                         fragmentation, video_header, frame_number, stream);
   // The frame did not leave, but later ones would refer to it.
-  if (result < 0 && CustomCodecModeFlag) sending_module_->SetEncoderMode(1);
+  if (result < 0 && CustomCodecModeFlag) sending_module_->SetEncoderMode(kEncoderBeginsAnew);
   return result;
 }
 

@@ -111,7 +111,7 @@ std::shared_ptr<VideoCodingModule> VideoEngineImpl::GetCodingModule(uint32_t uid
   }
   if (comes) {
     unpacker_->StartReceiving();
-    sending_module_->SetEncoderMode(1);
+    sending_module_->SetEncoderMode(kEncoderBeginsAnew);
     sync_.ConfigureSync(uid);
   }
   if (stream_changed) {

@@ -95,7 +95,7 @@ void VideoEngineImpl::StopUsers(std::span<const uint32_t> uids) {
 
   unpacker_->StopReceiving();
   trace_.ApiCall("%s", "orvan::media::VideoEngine::stopRemoteVideo");
-  sending_module_->SetEncoderMode(1);
+  sending_module_->SetEncoderMode(kEncoderBeginsAnew);
   // Somebody may have come at this very moment.
   if (!participants_.ListPresentParticipants().empty()) unpacker_->StartReceiving();
 }

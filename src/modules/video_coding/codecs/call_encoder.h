@@ -53,10 +53,10 @@ class CallEncoder : public VideoEncoder {
   }
 
  protected:
-  // Nobody would see this picture of the main stream. One every few seconds is for those who watch
-  // and never report: a key picture. Whoever has just come gets one at once; his reports on it ask
-  // for more.
-  bool IsMainUnseen() {
+  // Before each picture. False: nobody would see it in the main stream. One every few seconds is
+  // for those who watch and never report: a key picture. For whoever has just come the stream
+  // begins anew; his reports ask for more.
+  bool BeginMainPicture() {
     constexpr int64_t kIntervalMs = 10000;
     constexpr int64_t kIntervalOfComersMs = 1000;
     // Other pictures may leave meanwhile, from which he can't begin.
@@ -65,18 +65,17 @@ class CallEncoder : public VideoEncoder {
     const bool is_for_comer = somebody_came_ms_ && now_ms - *somebody_came_ms_ < kComerWaitsMs &&
                               now_ms - last_seen_main_ms_ >= kIntervalOfComersMs;
     if (receivers_.AllTakeSmallStream()) {
-      if (!is_for_comer && now_ms - last_seen_main_ms_ < kIntervalMs) return true;
+      if (!is_for_comer && now_ms - last_seen_main_ms_ < kIntervalMs) return false;
       // Nobody could confirm those before, so they say nothing of his way.
       if (is_for_comer) pictures_.BeginAnew(true);
       somebody_came_ms_.reset();
     }
     last_seen_main_ms_ = now_ms;
-    return false;
+    return true;
   }
 
-  // See SetEncoderMode.
   void ChangeMode(int32_t mode) {
-    if (mode == 2) {
+    if (mode == kEncoderShowsToComers) {
       somebody_came_ms_ = TickTime::NowMs();
       return;
     }

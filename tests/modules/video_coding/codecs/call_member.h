@@ -94,7 +94,7 @@ class CallMember : public EncodedImageCallback, public CodecObserver {
     if (others.erase(uid) == 0) return;
     encoder_->RemoveStream(uid);
     wishes.Remove(uid);
-    if (others.empty()) encoder_->SetEncoderMode(1);
+    if (others.empty()) encoder_->SetEncoderMode(kEncoderBeginsAnew);
   }
   void ShowWindow(uint32_t uid, int height) { Ask(wishes.OnWindow(uid, height)); }
   void AskForStream(uint32_t uid, int32_t stream) { Ask(wishes.OnChosen(uid, stream)); }
@@ -103,7 +103,7 @@ class CallMember : public EncodedImageCallback, public CodecObserver {
 
   void OnPacket(const CallPacket& packet) {
     if (packet.kind == CallPacket::Kind::kVoice) {
-      encoder_->SetEncoderMode(2);  // the first one of a user
+      encoder_->SetEncoderMode(kEncoderShowsToComers);  // the first one of a user
       return;
     }
     RemoteUser& other = Other(packet.from);
@@ -128,7 +128,7 @@ class CallMember : public EncodedImageCallback, public CodecObserver {
 
   void Film(const DrawnPicture& drawn) {
     if (!films_) return;
-    if (begins_anew_) encoder_->SetEncoderMode(1);
+    if (begins_anew_) encoder_->SetEncoderMode(kEncoderBeginsAnew);
     begins_anew_ = false;
     const auto size = [&](int plane) { return static_cast<int>(drawn.plane[plane].size()); };
     frame_.AssignPlanes(size(0), drawn.plane[0].data(), size(1), drawn.plane[1].data(), size(2),
@@ -166,7 +166,7 @@ class CallMember : public EncodedImageCallback, public CodecObserver {
   RemoteUser& Other(uint32_t uid) {
     auto& other = others[uid];
     if (!other) {
-      encoder_->SetEncoderMode(1);
+      encoder_->SetEncoderMode(kEncoderBeginsAnew);
       other = std::make_unique<RemoteUser>(type_, uid, [this, uid](const RemoteUser& shown) {
         network_.on_shown(uid, shown);
         Ask(wishes.OnShown(uid));

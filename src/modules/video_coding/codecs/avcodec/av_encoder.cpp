@@ -125,7 +125,7 @@ int32_t AVEncoder::Encode(const I420VideoFrame& frame, const CodecSpecificInfo*,
   if (!callback_) return kVcmUninitialized;
   if (!AcceptsSize(frame)) return kVcmError;
 
-  const int32_t result = IsMainUnseen() ? kVcmOk : EncodeMain(frame);
+  const int32_t result = BeginMainPicture() ? EncodeMain(frame) : kVcmOk;
   if (!second_.session || !BcManager::IsDualStreamMode()) return result;
   const int32_t second_result = EncodeSecond(frame);
   return result == 0 ? second_result : result;

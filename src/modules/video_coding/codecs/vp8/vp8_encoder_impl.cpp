@@ -167,7 +167,7 @@ int32_t VP8EncoderImpl::Encode(const I420VideoFrame& frame, const CodecSpecificI
     const bool key_frame = key_frame_wanted || host_rate_.KeyPicturePays();
     return EncodeStandard(frame, *picture, ChooseFlags(key_frame, info, frame.Timestamp()));
   }
-  main_is_unseen_ = IsMainUnseen();
+  main_is_unseen_ = !BeginMainPicture();
   const bool for_onlookers = !main_is_unseen_ && receivers_.AllTakeSmallStream();
   const VP8FrameControl::Decision decision = control_.Decide(
       TickTime::NowMs(), key_frame_wanted || for_onlookers, &main_.config.rc_target_kbps);

@@ -82,7 +82,7 @@ class VP8EncoderImpl final : public CallEncoder {
   I420VideoFrame second_picture_;
   bool starting_ = true;  // the very first frame of the custom mode is still to come
 
-  bool main_is_unseen_ = false;  // see IsMainUnseen
+  bool main_is_unseen_ = false;  // see BeginMainPicture
   VP8FrameControl control_{&main_.context.extra, &pictures_};
   std::unique_ptr<TemporalLayers> temporal_layers_;
   RefPictureSelector references_;  // counts in the feedback mode
