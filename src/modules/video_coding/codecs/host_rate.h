@@ -61,7 +61,7 @@ class HostRate {
   double IntervalMs() const { return interval_ms_; }
 
  private:
-  static constexpr double kMostOwedMs = 300;
+  static constexpr double kMostOwedMs = 500;
 
   void MeasurePace(int64_t now_ms) {
     if (!last_ms_) return;
