@@ -35,7 +35,9 @@ class IncomingWay {
     }
     bytes_ += static_cast<int64_t>(bytes);
     const int64_t gap_ms = now_ms - std::exchange(last_packet_ms_, now_ms);
-    pause_ms_ = std::max(pause_ms_, std::min(gap_ms, arrival.LateMs(packet, now_ms)));
+    const int64_t pause_ms = std::min(gap_ms, arrival.LateMs(packet, now_ms));
+    next_pause_ms_ = std::max(next_pause_ms_, std::min(pause_ms, pause_ms_));
+    pause_ms_ = std::max(pause_ms_, pause_ms);
     // What comes all at once, as after a pause, doesn't tell how full the way is.
     if (packet.index == 0 && first_picture_ms_ < judged_ms_) first_picture_ms_ = now_ms;
     const int64_t passed_ms = now_ms - judged_ms_;
@@ -74,8 +76,12 @@ class IncomingWay {
     streams.senders = std::max(streams.senders, 1);
     queued_ms_ = streams.queued_ms.value_or(queued_ms_);
     // A way that becomes longer first brings nothing for as long; a queue grows as packets come.
-    if (streams.queued_ms && queued_ms_ <= kDrainedMs) longer_by_ms_ = 0;
-    longer_by_ms_ = std::max(longer_by_ms_, std::exchange(pause_ms_, 0) + kJitterMs);
+    // Where less waits than that, it only stood still, and a tiny one pauses before each packet.
+    if (streams.queued_ms && queued_ms_ + kStoodStillMs < longer_by_ms_) longer_by_ms_ = 0;
+    if (pause_ms_ > 2 * next_pause_ms_) {
+      longer_by_ms_ = std::max(longer_by_ms_, pause_ms_ + kJitterMs);
+    }
+    pause_ms_ = next_pause_ms_ = 0;
     streams.longer_by_ms = longer_by_ms_;
     if (std::exchange(was_group_, is_group) && !is_group) way_ = {};
     // A single other user's pictures follow the way, and let it drain. If they don't, there are
@@ -95,7 +101,7 @@ class IncomingWay {
   static constexpr int64_t kIntervalMs = 400;
   static constexpr int64_t kBurstMs = 50;
   static constexpr int64_t kDrainsMs = 3000;     // by then, if the sender follows the way
-  static constexpr int64_t kDrainedMs = 60;      // hardly anything waits
+  static constexpr int64_t kStoodStillMs = 140;  // more than there is between two pictures
   static constexpr int64_t kJitterMs = 40;       // by so much a pause may seem shorter
   static constexpr int32_t kTinyWay = 80;        // kbit/s of pictures
   static constexpr int32_t kLostOnTinyWay = 60;  // percent
@@ -107,9 +113,10 @@ class IncomingWay {
   int64_t bytes_ = 0;             // since then
   int32_t received_kbps_ = 0;     // before
   int64_t last_packet_ms_ = 0;
-  int64_t pause_ms_ = 0;      // the longest since then in which what was sent didn't come
-  int64_t longer_by_ms_ = 0;  // the same since nothing waited
-  int64_t drained_ms_ = 0;    // when the pictures last didn't fill it
+  int64_t pause_ms_ = 0;       // the longest since then in which what was sent didn't come
+  int64_t next_pause_ms_ = 0;  // the next longest
+  int64_t longer_by_ms_ = 0;   // than it was, the way may be
+  int64_t drained_ms_ = 0;     // when the pictures last didn't fill it
   bool was_group_ = false;
   NarrowWay way_;
 };

@@ -62,11 +62,13 @@ class NarrowWay {
     const int64_t queued_ms = streams.queued_ms.value_or(0);
     const bool many_missing = streams.missing_percent > kMissingInQueuePercent;
     longer_by_ms_ = std::min(longer_by_ms_, queued_ms);
-    const bool is_queue = queued_ms - longer_by_ms_ > kQueueMs && queued_ms > streams.longer_by_ms;
+    const bool is_queue = queued_ms - longer_by_ms_ > kQueueMs;
+    const bool may_be_longer =
+        queued_ms <= streams.longer_by_ms && streams.lost_percent <= kMostLostPercent;
     // Since a stream began every picture waits, and less comes than anybody's first pictures have.
     // Until losses show it, too, the voice would have lost seconds.
-    const bool is_flooded =
-        streams.has_begun && is_queue && streams.received_kbps < kFirstKbps * streams.senders;
+    const bool is_flooded = streams.has_begun && is_queue && !may_be_longer &&
+                            streams.received_kbps < kFirstKbps * streams.senders;
     const bool is_sure = is_flooded || (queued_ms > kShortQueueMs &&
                                         (many_missing || streams.lost_percent > kMostLostPercent));
     // A little too narrow: little of the pictures is missing, but of the voice, too, all the time.

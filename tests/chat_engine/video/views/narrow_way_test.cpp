@@ -210,7 +210,7 @@ TEST(IncomingWay, IsNarrowOnlyWhereAQueueTellsSo) {
       {"it becomes longer, and loses a little",
        {{10, kFree}, {60, {.lost_percent = 5, .delay_ms = 300}}},
        0,
-       0},
+       3},
       {"it becomes longer before somebody joins",
        {{5, {.senders = 1, .packet_bytes = 100, .is_group = false}},
         {5, {.delay_ms = 300, .senders = 1, .packet_bytes = 100, .is_group = false}},
