@@ -62,6 +62,10 @@ void WayMeter::OnSent(const SentPicture& picture) {
   ++count_;
 }
 
+int64_t WayMeter::LateMs(int64_t now_ms) const {
+  return WaitsBack(now_ms) ? 0 : last_took_ms_ - length_.LeastMs();
+}
+
 bool WayMeter::IsOverdue(int64_t now_ms) const {
   if (count_ == 0 || !length_.IsKnown()) return false;
   const SentPicture& oldest = pictures_[oldest_];
@@ -91,56 +95,66 @@ void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
                         .jitter_ms = jitter_.Ms(),
                         .may_have_waited = picture.start_ms < drained_ms_ - kLeadMs},
                        now_ms);
-  latest_ms_ = std::max(latest_ms_, took_ms);
+  trials_.OnReport(took_ms);
   width_.OnPassed(picture.NeededBits(),
                   static_cast<double>(now_ms - picture.start_ms - length_.LeastMs()));
-  const int64_t sooner_ms = std::exchange(last_took_ms_, took_ms) - took_ms;
+  latest_ms_ = std::max(latest_ms_, took_ms);
+  const int64_t later_ms = took_ms - std::exchange(last_took_ms_, took_ms);
   const auto elapsed_ms = static_cast<double>(now_ms - std::exchange(last_report_ms_, now_ms));
-  trials_.OnReport(took_ms);
   if (first) {
     Begin(picture, now_ms);
     return;
   }
-  jitter_.Add(sooner_ms, lost_before_);
+  jitter_.Add(-later_ms, lost_before_);
   passed_ms_ += (elapsed_ms - passed_ms_) / 4;
   passed_bits_ += (picture.Bits() - passed_bits_) / 4;
-  const FirstPicture first_one =
-      finding == WayLength::Finding::kNone ? FirstPicture() : std::exchange(first_, {});
+
   const bool after_pause = finding == WayLength::Finding::kPauseShowsLonger;
   if (after_pause || finding == WayLength::Finding::kIsLonger) {
+    first_ = {};
     limit_.Resume(after_pause);
     return;
   }
-  if (finding == WayLength::Finding::kIsQueue) {
-    double kbps = passed_bits_ / std::max(passed_ms_, 1.0);
-    if (first_one.bits > 0) {
-      // The second one took some of that time, and the voice beside them about as much.
-      const double bits = std::max(first_one.bits - 2 * picture.NeededBits(), 0.0);
-      kbps = bits / static_cast<double>(first_one.elapsed_ms - took_ms);
-      limit_.Begin(kbps);  // until now there was only a guess
-    }
-    SetFull(kbps, static_cast<double>(now_ms), 1, now_ms);
-  }
-
-  const auto late_ms = static_cast<double>(took_ms - length_.LeastMs());
-  const bool waits_back = now_ms < back_until_ms_;
+  if (finding == WayLength::Finding::kIsQueue) OnOldQueue(picture, now_ms);
+  HoldWhileLater(later_ms, now_ms);
   const std::optional<WidthTrials::Width> width = trials_.Explanation(limit_.IsNarrow());
   // Chance may make a narrow way explain some jitter, but not what has just come through.
-  is_full_ = width && !waits_back && late_ms > kLeastQueueMs &&
+  is_full_ = width && static_cast<double>(LateMs(now_ms)) > kLeastQueueMs &&
              width->kbps * passed_ms_ > kShareOfPassed * passed_bits_;
-  // Whether the way has become full, longer or stood still, the next reports show. Only a queue
-  // makes them come later and later.
-  const bool was_late = std::exchange(is_late_, late_ms > kSurelyLateMs + 4 * jitter_.Ms());
-  const bool grows = static_cast<double>(-sooner_ms) > kLaterMs + jitter_.Ms();
-  const bool holds =
-      !waits_back && is_late_ && (!was_late || grows) && !limit_.IsNarrow() && !jitter_.IsLarge();
-  held_ms_ = holds ? now_ms + (was_late ? kLaterPauseMs : kFirstLatePauseMs) : 0;
   if (is_full_) {
     SetFull(width->kbps, width->free_ms, 1, now_ms);
   } else {
     OnNoWidth(picture, elapsed_ms, now_ms);
   }
   if (!limit_.IsNarrow()) wide_took_ms_ = length_.LeastMs();
+  AskForLength(now_ms);
+}
+
+// What had seemed to be the way's length was a queue.
+void WayMeter::OnOldQueue(const SentPicture& picture, int64_t now_ms) {
+  double kbps = passed_bits_ / std::max(passed_ms_, 1.0);
+  if (const FirstPicture first = std::exchange(first_, {}); first.bits > 0) {
+    // The second one took some of that time, and the voice beside them about as much.
+    const double bits = std::max(first.bits - 2 * picture.NeededBits(), 0.0);
+    kbps = bits / static_cast<double>(first.elapsed_ms - last_took_ms_);
+    limit_.Begin(kbps);  // until now there was only a guess
+  }
+  SetFull(kbps, static_cast<double>(now_ms), 1, now_ms);
+}
+
+// Whether the way has become full, longer or stood still, the next reports show. Only a queue makes
+// them come later and later.
+void WayMeter::HoldWhileLater(int64_t later_ms, int64_t now_ms) {
+  const auto late_ms = static_cast<double>(last_took_ms_ - length_.LeastMs());
+  const bool was_late = std::exchange(is_late_, late_ms > kSurelyLateMs + 4 * jitter_.Ms());
+  const bool grows = static_cast<double>(later_ms) > kLaterMs + jitter_.Ms();
+  const bool holds = is_late_ && (!was_late || grows) && !WaitsBack(now_ms) && !limit_.IsNarrow() &&
+                     !jitter_.IsLarge();
+  held_ms_ = holds ? now_ms + (was_late ? kLaterPauseMs : kFirstLatePauseMs) : 0;
+}
+
+// A pause is to show whether reports are late for the way's length.
+void WayMeter::AskForLength(int64_t now_ms) {
   if (length_.SeemsLonger()) {
     drained_ms_ = now_ms + kLongestPauseMs;
     length_.AskAfterPause(drained_ms_ - kLeadMs);
@@ -148,7 +162,7 @@ void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
   }
   if (!limit_.HasHalved() || limit_.Kbps() < kBesideVoice) {
     length_.LeavesEnough();
-  } else if (const auto longer_ms = length_.StaysLonger(took_ms, now_ms)) {
+  } else if (const auto longer_ms = length_.StaysLonger(last_took_ms_, now_ms)) {
     drained_ms_ = now_ms + kLongestPauseMs;
     length_.Ask(*longer_ms, drained_ms_ - kLeadMs);
   }
@@ -182,8 +196,7 @@ void WayMeter::Begin(const SentPicture& picture, int64_t now_ms) {
 // just become full, but then they are late for certain.
 void WayMeter::OnLoss(double share, int32_t kbps, int64_t now_ms) {
   length_.OnLoss(share);
-  const auto newest_ms = static_cast<double>(last_took_ms_ - length_.LeastMs());
-  const bool is_late = std::min(late_ms_, newest_ms) > kLateMs && now_ms >= back_until_ms_;
+  const bool is_late = std::min(late_ms_, static_cast<double>(LateMs(now_ms))) > kLateMs;
   const bool is_jitter = jitter_.IsLarge() || (jitter_.DeviationMs() >= kSomeJitterMs && !is_late_);
   if (share > kMuchLoss && is_late && !is_jitter) limit_.OnFull(kbps, now_ms);
 }
@@ -232,8 +245,7 @@ bool WayMeter::PassesAtOnce() const {
 // The report may be late all the same.
 void WayMeter::OnNoWidth(const SentPicture& picture, double elapsed_ms, int64_t now_ms) {
   const double seconds = std::min(elapsed_ms, 500.0) / 1000;
-  const bool waits_back = now_ms < back_until_ms_;
-  const int64_t late_ms = waits_back ? 0 : last_took_ms_ - length_.LeastMs();
+  const int64_t late_ms = LateMs(now_ms);
   const auto newest_ms = static_cast<double>(late_ms);
   late_ms_ += (newest_ms - late_ms_) / 3;
   // A longer way loses nothing, a way that only loses isn't late.
@@ -260,7 +272,7 @@ void WayMeter::OnNoWidth(const SentPicture& picture, double elapsed_ms, int64_t 
   limit_.OnCalm({.seconds = seconds,
                  .used = used,
                  .passes_at_once = PassesAtOnce(),
-                 .shows_width = waits_back || jitter_.IsLarge()},
+                 .shows_width = WaitsBack(now_ms) || jitter_.IsLarge()},
                 now_ms);
 }
 

@@ -81,9 +81,14 @@ class WayMeter {
   };
 
   void DropOldest();
+  bool WaitsBack(int64_t now_ms) const { return now_ms < back_until_ms_; }
+  int64_t LateMs(int64_t now_ms) const;  // the last report, for a queue on the way there
   bool IsOverdue(int64_t now_ms) const;
   void OnArrived(const SentPicture& picture, int64_t now_ms);
   void Begin(const SentPicture& picture, int64_t now_ms);
+  void OnOldQueue(const SentPicture& picture, int64_t now_ms);
+  void HoldWhileLater(int64_t later_ms, int64_t now_ms);
+  void AskForLength(int64_t now_ms);
   void OnNoWidth(const SentPicture& picture, double elapsed_ms, int64_t now_ms);
   void SetFull(double kbps, double free_ms, size_t first, int64_t now_ms);
   bool PassesAtOnce() const;
