@@ -19,15 +19,12 @@ TEST(WidthTrials, FindTheWidthThatExplainsTheReports) {
     const char* name;
     double kbps;  // of the way
     double jitter_ms;
-    double found;            // 0: none
-    bool is_narrow = false;  // as is known
+    double found;  // 0: none
   } cases[] = {{"narrow", 60, 0, 60},
-               {"narrow, and reports wait on the way back", 70, 140, 70, true},
                {"wider", 300, 0, 300},
                {"with some jitter", 150, 15, 150},
                {"free", 100000, 0, 0},
-               {"jitter alone", 100000, 80, 0},
-               {"jitter alone, though little may leave", 100000, 140, 0, true}};
+               {"jitter alone", 100000, 80, 0}};
   for (const auto& one : cases) {
     WidthTrials trials;
     double free_ms = 0;
@@ -41,7 +38,7 @@ TEST(WidthTrials, FindTheWidthThatExplainsTheReports) {
       const double jitter_ms = one.jitter_ms * (number * 7 % 10) / 10;
       trials.OnReport(static_cast<int64_t>(free_ms + jitter_ms) + 40 - now_ms);
       if (number % 5 != 0 || number == 0) continue;  // then it waits for certain
-      const auto width = trials.Explanation(one.is_narrow);
+      const auto width = trials.Explanation();
       ASSERT_EQ(width.has_value(), one.found > 0) << one.name << " " << number;
       EXPECT_NEAR(width ? width->kbps : 0, one.found, 0.25 * one.found) << one.name;
     }

@@ -117,7 +117,7 @@ void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
   }
   if (finding == WayLength::Finding::kIsQueue) OnOldQueue(picture, now_ms);
   HoldWhileLater(later_ms, now_ms);
-  const std::optional<WidthTrials::Width> width = trials_.Explanation(limit_.IsNarrow());
+  const std::optional<WidthTrials::Width> width = trials_.Explanation();
   // Chance may make a narrow way explain some jitter, but not what has just come through.
   is_full_ = width && static_cast<double>(LateMs(now_ms)) > kLeastQueueMs &&
              width->kbps * passed_ms_ > kShareOfPassed * passed_bits_;

@@ -6,16 +6,13 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr double kNarrowest = 15;       // kbit/s
+constexpr double kNarrowest = 25;       // kbit/s; jitter would pass for less
 constexpr double kStep = 1.2;           // from each width to the next
 constexpr double kLongestWaitMs = 400;  // ways don't hold more
 constexpr int kMostReports = 12;
 constexpr int kFewestReports = 4;
 constexpr double kLeastQueueMs = 20;  // less is what the receiver's decoder and threads do
-// Of the variance, at most; jitter leaves more. So do the other side's pictures, behind which
-// reports wait on a narrow way.
-constexpr double kUnexplained = 0.5;
-constexpr double kUnexplainedOnNarrow = 0.65;
+constexpr double kUnexplained = 0.5;  // of the variance, at most; jitter leaves more
 
 }  // namespace
 
@@ -47,12 +44,11 @@ void WidthTrials::OnReport(int64_t took_ms) {
   }
 }
 
-std::optional<WidthTrials::Width> WidthTrials::Explanation(bool is_narrow) const {
-  const double unexplained = is_narrow ? kUnexplainedOnNarrow : kUnexplained;
+std::optional<WidthTrials::Width> WidthTrials::Explanation() const {
   const double variance = trials_[0].variance;
   const Trial& best = *std::ranges::min_element(trials_, {}, &Trial::variance);
   const bool explains = best.waited_ms > kLeastQueueMs && &best != &trials_.back() &&
-                        best.variance < unexplained * variance;
+                        best.variance < kUnexplained * variance;
   if (reports_ < kFewestReports || variance < kLeastQueueMs * kLeastQueueMs || !explains) return {};
   return Width{best.kbps, best.free_ms};
 }

@@ -26,9 +26,8 @@ class WidthTrials {
     double kbps = 0;
     double free_ms = 0;  // when that picture had passed
   };
-  // None while the reports don't vary enough to tell, or no width tells it. is_narrow: the way is
-  // known to be.
-  std::optional<Width> Explanation(bool is_narrow) const;
+  // None while the reports don't vary enough to tell, or no width tells it.
+  std::optional<Width> Explanation() const;
 
  private:
   // A way that all pictures pass, too.
@@ -41,7 +40,7 @@ class WidthTrials {
     double variance = 0;
   };
 
-  std::array<Trial, 26> trials_;  // the first one without a limit, the last one as good as free
+  std::array<Trial, 23> trials_;  // the first one without a limit, the last one as good as free
   int reports_ = 0;               // up to a dozen
 };
 
