@@ -140,8 +140,7 @@ TEST(WayLimit, FallsAtOnceAndRisesSlowly) {
          limit.Resume(false);
        },
        90, 90, 5.3},
-      {"says nothing", [](WayLimit& limit, int64_t now_ms) { limit.OnFull(0, now_ms); }, 15, 15,
-       7.1},
+      {"says nothing", [](WayLimit& limit, int64_t now_ms) { limit.OnFull(0, now_ms); }, 20, 20, 7},
   };
   for (const auto& one : cases) {
     WayLimit limit;
@@ -399,7 +398,7 @@ TEST(WayMeter, FollowsAReceiverWhoSeesAQueueGrow) {
     int64_t grown_ms;
     uint32_t lost_every;  // picture
     int32_t limit;
-  } cases[] = {{300, 60, 100, 270}, {300, 10, 100, 0}, {5000, 200, 100, 0}, {0, 200, 100, 15},
+  } cases[] = {{300, 60, 100, 270}, {300, 10, 100, 0}, {5000, 200, 100, 0}, {0, 200, 100, 20},
                {100, 60, 100, 90},  {100, 60, 3, 0},   {100, 250, 3, 90}};
   for (const auto& one : cases) {
     WayMeter way;

@@ -6,7 +6,8 @@ namespace OrvanRTC {
 namespace {
 
 constexpr double kFree = 1000;  // above it the way counts as free
-constexpr double kLeast = 15;   // the voice needs half of the narrowest ways
+constexpr double kLeast = 20;   // the voice needs more than half of the narrowest ways
+constexpr double kLeastInDoubt = 25;
 constexpr double kShareOfWidth = 0.9;
 constexpr double kFallInOtherQueue = 0.4;  // each second
 
@@ -38,6 +39,10 @@ void WayLimit::Lower(double kbps, int64_t now_ms) {
   calm_since_ms_ = now_ms;
 }
 
+void WayLimit::LowerInDoubt(double kbps, int64_t now_ms) {
+  Lower(std::max(kbps, std::min(kbps_, kLeastInDoubt)), now_ms);
+}
+
 void WayLimit::ForgetFall() { fall_ = long_fall_ = {}; }
 
 void WayLimit::OnFull(double kbps, int64_t now_ms) {
@@ -49,12 +54,12 @@ void WayLimit::OnFull(double kbps, int64_t now_ms) {
 }
 
 void WayLimit::OnOverflow(int64_t now_ms) {
-  Lower((IsNarrow() ? kbps_ : kNarrowWay) / 2, now_ms);
+  LowerInDoubt((IsNarrow() ? kbps_ : kNarrowWay) / 2, now_ms);
   was_full_ = true;
 }
 
 void WayLimit::OnOtherQueue(double seconds, int64_t now_ms) {
-  Lower(kbps_ * (1 - kFallInOtherQueue * seconds), now_ms);
+  LowerInDoubt(kbps_ * (1 - kFallInOtherQueue * seconds), now_ms);
 }
 
 void WayLimit::Resume(bool after_pause) {

@@ -52,6 +52,7 @@ class WayLimit {
 
  private:
   void Lower(double kbps, int64_t now_ms);
+  void LowerInDoubt(double kbps, int64_t now_ms);  // no width tells how far; it may be jitter
 
   double kbps_ = 0;
   bool was_full_ = false;

@@ -148,7 +148,7 @@ inline WayCase::Event CallAgain(double at_s) {
 
 inline const WayCase kWayCases[] = {
     // --- Narrow from the beginning ---
-    {"BeginsAt50", Both({{.kbps = 50}}), {{.to_s = 40, .voice_lost = 5}}, {}, 100, 1000, 0, 4},
+    {"BeginsAt50", Both({{.kbps = 50}}), {{.to_s = 40, .voice_lost = 6.5}}, {}, 100, 1000, 0, 4},
     {"BeginsAt60",
      Both({{.kbps = 60}}),
      {{.to_s = 2, .pictures = 1, .voice_lost = 15},
