@@ -21,7 +21,7 @@ constexpr Tracer kTrace{kModuleVideoCoding};
 constexpr int32_t kStartKbps = 200;  // in the standard mode, until a rate is set
 constexpr int32_t kSyncInterval = 6;
 constexpr int32_t kSecondKeyFrameInterval = 6;
-constexpr int32_t kRareKeyFrameInterval = 20;
+constexpr int32_t kRareKeyFrameInterval = 15;
 constexpr int32_t kSecondSpsId = 10;
 constexpr int32_t kStrongestFecLevel = 1;
 constexpr int32_t kSparingKbps = 12;  // of the small stream, on narrow ways
