@@ -22,7 +22,7 @@ struct alignas(8) vid_codec_extra_t {
   int32_t reported_frames;
   int32_t good_percent;
   int32_t stats_period_start;
-  int32_t reserved_29;
+  int32_t part_percent;  // when a frame is coded again: so much of its size; 0: all of it
   int32_t min_round_trip_delay;
   int32_t frame_id;            // of the frame just coded or parsed; the wrapper may raise it, so
                                // that ids are left out, and chooses it when ids_supplied is 1

@@ -143,6 +143,7 @@ struct vp8_comp {
   uint32_t frame_flags;
   int32_t q;               // as the rate control asked for it
   bool codes_again;        // the last picture, of which nothing was sent
+  bool codes_part;         // of it, as the active map says
   int32_t sent_qindex;     // of the last frame that was not taken back
   int32_t careful_frames;  // so many may be finer than it by little only
 
@@ -183,6 +184,9 @@ struct vp8_comp {
   uint8_t* segmentation_map;
   uint8_t* active_map;
   bool active_map_enabled;
+  uint8_t* known_luma;     // of the source, 256 samples each, as it was at the last change
+  int32_t* changed_at;     // frame id
+  uint16_t* token_counts;  // of the last frame
   int8_t* cyclic_refresh_map;
   uint8_t* consec_zero_last;           // frames in a row coded as ZEROMV from LAST
   vp8_partition_info* partition_info;  // with the border of the mode info

@@ -99,6 +99,52 @@ TEST_F(Vp8FrameIds, APictureThatIsCodedAgainTakesTheFirstOnesPlace) {
   }
 }
 
+// On a narrow way a page becomes sharp within a few pictures, none of which is large, and what is
+// written on it is there at once.
+TEST(Vp8FrameIdsInPart, AStillPictureBecomesFinePartByPart) {
+  constexpr int32_t kCoarse = 110, kFine = 20;
+  DrawnPicture page = DrawnClip("still", 320, 240).Draw(0);
+  Vp8Settings settings(320, 240);
+  settings.flags = VID_CODEC_FRAME_ID_MODE;
+  Vp8Session session(settings);
+  vid_codec_extra_t& extra = session.Extra();
+  extra.ids_supplied = 1;
+  extra.frame_quantiser = kCoarse;
+  session.Code(page);
+
+  const auto code = [&](int32_t part_percent) {
+    extra.frame_quantiser = kFine;
+    extra.part_percent = part_percent;
+    const Vp8Outcome outcome = session.Code(page, 0, part_percent == 0);
+    EXPECT_TRUE(outcome.equal || part_percent == 0);
+    return outcome.bytes.size();
+  };
+  const auto begin_next = [&] { extra.last_ref_frame_id = extra.frame_id++; };
+  const double coarse = LumaPsnr(page, session.Reconstruction());
+  begin_next();
+  const size_t whole = code(0);
+  const double fine = LumaPsnr(page, session.Reconstruction());
+  EXPECT_GT(fine, coarse + 6);
+  for (int i = 0; i < 8; ++i) {
+    EXPECT_LT(code(33), whole / 2) << i;
+    begin_next();
+    code(0);
+  }
+  code(33);
+  EXPECT_GT(LumaPsnr(page, session.Reconstruction()), fine - 1);
+
+  begin_next();
+  // Black letters with white edges all over the upper half.
+  const size_t half = 320 * 120;
+  for (size_t i = 0; i < half; ++i) page.plane[0][i] = i % 16 < 5 ? 235 : 16;
+  code(0);
+  code(10);
+  const DrawnPicture seen = session.Reconstruction();
+  for (size_t letter = 320 * 8; letter < half; letter += 16) {
+    ASSERT_GT(seen.plane[0][letter + 2], seen.plane[0][letter + 10] + 100) << letter;
+  }
+}
+
 // Acknowledgements come late and half the frames never arrive. What comes out of the decoder is
 // right all the same, and the stream goes on without key frames.
 TEST(Vp8FrameIdsUnderLoss, NoReceiverShowsAWrongPicture) {

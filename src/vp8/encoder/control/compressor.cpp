@@ -94,6 +94,9 @@ void FreeCompressorData(vp8_comp* cpi) {
   Free(&cpi->lf_ref_frame_sign_bias);
   Free(&cpi->segmentation_map);
   Free(&cpi->active_map);
+  Free(&cpi->known_luma);
+  Free(&cpi->changed_at);
+  Free(&cpi->token_counts);
   Free(&cpi->cyclic_refresh_map);
   Free(&cpi->consec_zero_last);
 }
@@ -317,6 +320,9 @@ void vp8_alloc_compressor_data(vp8_comp* cpi) {
   Renew(cpi, &cpi->active_map, macroblocks, "cpi->active_map");
   std::memset(cpi->active_map, 1, macroblocks);
   cpi->active_map_enabled = false;  // it was of another size
+  Renew(cpi, &cpi->known_luma, 256 * macroblocks, "cpi->known_luma");
+  Renew(cpi, &cpi->changed_at, macroblocks, "cpi->changed_at");
+  Renew(cpi, &cpi->token_counts, macroblocks, "cpi->token_counts");
   Renew(cpi, &cpi->cyclic_refresh_map, macroblocks, "cpi->cyclic_refresh_map");
   Renew(cpi, &cpi->consec_zero_last, macroblocks, "cpi->consec_zero_last");
   cpi->cyclic_refresh_index = 0;

@@ -10,6 +10,7 @@
 #include "vp8/encoder/control/frame_ids.h"
 #include "vp8/encoder/control/frame_scaler.h"
 #include "vp8/encoder/control/lookahead.h"
+#include "vp8/encoder/control/partial_frame.h"
 #include "vp8/encoder/control/rate_control.h"
 #include "vp8/encoder/control/reference_frames.h"
 #include "vp8/encoder/control/temporal_layers.h"
@@ -175,6 +176,7 @@ void EncodeFrameToDataRate(vp8_comp* cpi, vp8_compressed_frame* out, uint8_t* de
   vp8_compute_frame_size_bounds(cpi, &under_limit, &over_limit);
   if (IsKeyFrame(cpi) && vp8_resize_key_frame(cpi)) ChooseQuantiser(cpi);
   ScaleSource(cpi);
+  if (cm.frame_id_mode && !cpi->codes_again) vp8_note_changes(cpi);
   vp8_set_quantizer(cpi, cpi->q);
   SetSkipProbability(cpi);
   if (IsKeyFrame(cpi)) vp8_setup_key_frame(cpi);
@@ -199,7 +201,7 @@ void EncodeFrameToDataRate(vp8_comp* cpi, vp8_compressed_frame* out, uint8_t* de
   cm.last_frame_type = cm.frame_type;
   rc.total_bytes += static_cast<int64_t>(out->size);
   rc.projected_frame_size = static_cast<int32_t>(out->size * 8);
-  if (!relaxed) vp8_update_rate_correction_factors(cpi, 2);
+  if (!relaxed && !cpi->codes_part) vp8_update_rate_correction_factors(cpi, 2);
   rc.last_q[cm.frame_type] = cm.base_qindex;
   if (IsKeyFrame(cpi)) vp8_adjust_key_frame_context(cpi);
   const bool taken_back =
@@ -325,6 +327,7 @@ int vp8_get_compressed_data(vp8_comp* cpi, vp8_compressed_frame* frame, uint8_t*
 
   const bool whole =
       vid_catch_errors(&cpi->common.error, [&] { CodeEntry(cpi, *entry, frame, dest, dest_end); });
+  vp8_end_partial_frame(cpi);
   if (!whole) {
     vp8_wait_for_loop_filter(cpi);
     KeepContexts(cpi);

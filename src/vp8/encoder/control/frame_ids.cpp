@@ -4,6 +4,7 @@
 #include <span>
 
 #include "vp8/encoder/control/compressor.h"
+#include "vp8/encoder/control/partial_frame.h"
 
 namespace OrvanRTC {
 namespace {
@@ -59,6 +60,10 @@ int NewestSlot(const vp8_common& cm, const Condition& is_eligible) {
   return newest;
 }
 
+int SlotOfId(const vp8_common& cm, int32_t id) {
+  return NewestSlot(cm, [id](const yv12_buffer_config& slot) { return slot.frame_id == id; });
+}
+
 bool CanReach(const vp8_common& cm, int32_t id) {
   return Distance(id, cm.frame_id) <= kLongestDistance;
 }
@@ -83,9 +88,7 @@ void StartChosenByCaller(vp8_common* cm) {
   }
   ReleaseOldest(cm);
 
-  int slot = NewestSlot(*cm, [cm](const yv12_buffer_config& candidate) {
-    return candidate.frame_id == cm->last_ref_frame_id;
-  });
+  int slot = SlotOfId(*cm, cm->last_ref_frame_id);
   // The caller may name a frame that was skipped here.
   if (slot < 0) slot = NewestSlot(*cm, [](const yv12_buffer_config&) { return true; });
   if (slot < 0 || !CanReach(*cm, cm->yv12_fb[slot].frame_id)) {
@@ -200,6 +203,10 @@ void vp8_read_extra(vp8_comp* cpi, const vid_codec_extra_t& extra, int64_t area)
     cm.last_ref_frame_id = extra.last_ref_frame_id;
     cm.ref2_frame_id = extra.ref2_frame_id;
     cm.base_qindex = std::clamp(extra.frame_quantiser, 0, 127);
+    if (cpi->codes_again && extra.part_percent > 0) {
+      const int slot = SlotOfId(cm, cm.last_ref_frame_id);
+      if (slot >= 0) vp8_begin_partial_frame(cpi, cm.yv12_fb[slot], extra.part_percent);
+    }
   } else if (cm.frame_count > 0) {
     cm.frame_id = std::max(cm.frame_id, extra.frame_id);
   }

@@ -151,7 +151,9 @@ class RowEncoder {
       x_.statistics.total_rate += EncodeIntra();
       return;
     }
+    const vp8_token_record* const first_token = token_;
     x_.statistics.total_rate += EncodeInter(column);
+    cpi_.token_counts[macroblock_] = static_cast<uint16_t>(token_ - first_token);
     if (cpi_.current_layer > 0) return;
     const vp8_mode_info& info = *xd_.mode_info_context;
     uint8_t& still_frames = cpi_.consec_zero_last[macroblock_];

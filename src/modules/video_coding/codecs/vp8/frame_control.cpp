@@ -151,17 +151,17 @@ void VP8FrameControl::OnEncodeAttempt(uint32_t now_ms) {
 
 bool VP8FrameControl::MustCodeAgain() {
   constexpr double kTooLarge = 1.4, kTooSmall = 0.5;
+  constexpr int32_t kStillPercent = 80;
   if (record_.frame_type == 0) return false;
   const int32_t before = record_.frame_quantiser;
   const double bits = record_.frame_statistic;
   double size = pictures_.RelativeSize(static_cast<size_t>(bits / 8), FrameIntervalMs());
   int32_t quantiser = before;
   if (size > kTooLarge) {
-    // Where most stays as it is, pictures only make it finer. A coarser one adds nothing, so the
-    // one after it leaves as large as it is.
-    if (usual_quantiser_ && record_.still_percent > 50 && !pictures_.IsOverdue()) {
-      usual_quantiser_.reset();
-      return false;
+    // Where nearly all stays as it is pictures only make it finer, and a coarser one adds nothing.
+    if (record_.still_percent > kStillPercent && !pictures_.IsOverdue()) {
+      CodeAgain(before, std::max(static_cast<int32_t>(100 / size), 1));
+      return true;
     }
     if (!usual_quantiser_) usual_quantiser_ = before;
   } else {
@@ -177,11 +177,15 @@ bool VP8FrameControl::MustCodeAgain() {
   const double step = kVp8AcSteps[before] * size;
   while (quantiser < kCoarsest && kVp8AcSteps[quantiser] < step) ++quantiser;
   if (record_.frame_dropped == 0 && quantiser == before) return false;
+  CodeAgain(quantiser, 0);
+  return true;
+}
 
+void VP8FrameControl::CodeAgain(int32_t quantiser, int32_t part_percent) {
   record_.ids_supplied = 1;
   record_.frame_id += record_.frame_dropped > 0;  // the encoder took that back, too
   record_.frame_quantiser = std::max(quantiser - kCoarserThanAsked, 0);
-  return true;
+  record_.part_percent = part_percent;
 }
 
 bool VP8FrameControl::OnEncoded(int64_t now_ms) {

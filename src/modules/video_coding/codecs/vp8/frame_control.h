@@ -40,7 +40,7 @@ class VP8FrameControl {
   void OnEncodeAttempt(uint32_t now_ms);
   // The encoder changes its quantiser in small steps. Where the way has become narrower its
   // pictures would hold up each other and the voice for seconds, so they are coded again with a
-  // quantiser that fits; for that the record is then ready.
+  // quantiser that fits, or in part; for that the record is then ready.
   bool MustCodeAgain();
   // False when the encoder took the frame back: it must not be sent.
   bool OnEncoded(int64_t now_ms);
@@ -53,6 +53,8 @@ class VP8FrameControl {
 
  private:
   uint32_t FrameIntervalMs() const;
+  // part_percent: of its size; 0: all of it.
+  void CodeAgain(int32_t quantiser, int32_t part_percent);
 
   vid_codec_extra_t& record_;
   PictureControl& pictures_;
