@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <memory>
 #include <new>
+#include <optional>
 
 #include "common_audio/ring_buffer.h"
 #include "modules/audio_processing/aec/echo_filter.h"
@@ -34,12 +35,12 @@ class NoiseFloor {
  public:
   NoiseFloor() { std::fill_n(min_, kEchoBins, 1e6f); }
 
-  void Update(const float near_power[kEchoBins], int startup_blocks) {
+  void Update(const float power[kEchoBins], int startup_blocks) {
     constexpr float kRamp = 1.0002f;
     if (blocks_ > kNoiseSettlingBlocks) {
       for (int i = 0; i < kEchoBins; ++i) {
-        const float lower = near_power[i] + 0.1f * (min_[i] - near_power[i]);
-        min_[i] = (near_power[i] < min_[i] ? lower : min_[i]) * kRamp;
+        const float lower = power[i] + 0.1f * (min_[i] - power[i]);
+        min_[i] = (power[i] < min_[i] ? lower : min_[i]) * kRamp;
       }
     }
     is_starting_ = blocks_ < startup_blocks;
@@ -74,15 +75,16 @@ struct CoreState {
   int system_delay = 0;  // samples
   int known_delay = 0;   // samples by which the far end is held back
   // Since the last frame: blocks of the far end that were skipped, and samples by which an echo
-  // that was found again comes later than the filter has it.
-  int skipped_blocks = 0, echo_later = 0;
+  // that was found out of reach comes later than the filter has it, if it has it.
+  int skipped_blocks = 0;
+  std::optional<int> echo_later;
   int blocks = 0;
   int far_quiet_blocks = 0;
 
   // The previous and the current block. The canceller's output lags behind by one block.
   float near[kEchoSpan] = {}, near_high[kEchoSpan] = {};
   float filtered[kEchoSpan] = {};
-  float far_power[kEchoBins] = {}, near_power[kEchoBins] = {};
+  float far_power[kEchoBins] = {}, near_power[kEchoBins] = {}, filtered_power[kEchoBins] = {};
 
   EchoFilter filter;
   EchoSearch search;
@@ -222,7 +224,19 @@ void FilterBlock(CoreState* s, EchoSpectrum* error) {
   std::copy_n(time + kEchoBlock, kEchoBlock, s->filtered + kEchoBlock);
   std::fill_n(time, kEchoBlock, 0.f);
   TimeToFrequency(time, Window::kNone, error);
-  if (!s->search.has_lost_echo()) s->filter.Adapt(*error, s->far_power);
+  if (s->search.has_lost_echo()) return;
+  s->filter.Adapt(*error, s->far_power, s->suppressor.near_talks() && s->search.HoldsEcho());
+}
+
+// An echo without pauses, such as music, is no noise.
+void FollowNoise(CoreState* s, const EchoSpectrum& error) {
+  float noise_power[kEchoBins];
+  for (int i = 0; i < kEchoBins; ++i) {
+    // The error has only half of the samples.
+    s->filtered_power[i] = 0.9f * s->filtered_power[i] + 0.2f * error.Power(i) + kSpectrumFloor;
+    noise_power[i] = std::min(s->near_power[i], s->filtered_power[i]);
+  }
+  s->noise_floor.Update(noise_power, kNoiseStartupBlocks * s->mult);
 }
 
 void ProcessBlock(AecCore* core, int return_loss_db) {
@@ -242,11 +256,11 @@ void ProcessBlock(AecCore* core, int return_loss_db) {
   TimeToFrequency(s->near, Window::kNone, &near);
 
   FollowPowers(s, far.plain, near);
-  s->noise_floor.Update(s->near_power, kNoiseStartupBlocks * s->mult);
   if (s->has_delay_log) LogDelay(core, far.plain, near);
 
   s->filter.PushFar(far.plain, far.windowed);
   FilterBlock(s, &error);
+  FollowNoise(s, error);
   if (s->blocks == 0) s->filter.FindLoudestPartition();
   s->blocks = (s->blocks + 1) % (kFilterCheckBlocks * s->mult);
 
@@ -356,9 +370,10 @@ void RtcAec_ProcessFrame(AecCore* core, const int16_t* near, const int16_t* near
   s->known_delay -= kEchoBlock * moved;
   if (moved != 0) s->search.finder()->Begin();
   int later = moved * kEchoBlock;
-  if (s->echo_later != 0) later += s->echo_later + s->skipped_blocks * kEchoBlock;
+  if (s->echo_later) later += *s->echo_later + s->skipped_blocks * kEchoBlock;
   if (later != 0) MoveFilter(core, later);
-  s->echo_later = s->skipped_blocks = 0;
+  s->echo_later.reset();
+  s->skipped_blocks = 0;
 
   while (RingBuffer_AvailableRead(core->near.get()) >= kEchoBlock) {
     ProcessBlock(core, return_loss_db);
@@ -437,8 +452,11 @@ bool RtcAec_MayHaveEchoAt(const AecCore* core, int delay_ms) {
 
 bool RtcAec_TakeMovedEcho(AecCore* core, int* delay_ms) {
   if (!core->state.search.Take(delay_ms)) return false;
-  core->state.echo_later = core->state.search.samples_later();
-  Rtc_InitDelayEstimator(core->delay_estimator.get());
+  const EchoSearch& search = core->state.search;
+  if (search.filter_has_echo()) core->state.echo_later = search.samples_later();
+  // One that only came too early for the filter may have to stay there.
+  const bool has_moved = !search.filter_has_echo() || search.samples_later() != 0;
+  if (has_moved) Rtc_InitDelayEstimator(core->delay_estimator.get());
   return true;
 }
 

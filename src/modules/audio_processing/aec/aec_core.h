@@ -57,8 +57,8 @@ void RtcAec_GetDelayEstimate(const AecCore* core, int* delay_ms, int* quality);
 bool RtcAec_MissesEcho(const AecCore* core);
 // The filter holds no echo yet, or holds it about there. Music sounds alike at many delays.
 bool RtcAec_MayHaveEchoAt(const AecCore* core, int delay_ms);
-// True when the echo has moved out of the filter's reach and was found again: once, with the place
-// as above. The caller then reads the far end from there.
+// True when the echo was found out of the filter's reach, or too close to its edge: once, with the
+// place as above. The caller then reads the far end from there.
 bool RtcAec_TakeMovedEcho(AecCore* core, int* delay_ms);
 
 }  // namespace OrvanRTC

@@ -12,6 +12,7 @@ constexpr float kMinFarPower = 107374.18f;
 // The error of a loud tone also lies in bins where the far end has next to nothing. Divided by that
 // alone it would make the filter swing up, so a bin counts with a share of its neighbour's power.
 constexpr float kShareBeside = 1.f / 8;
+constexpr float kShareWhileNearTalks = 0.3f;  // of the step
 
 void SpreadPower(const float power[kEchoBins], float spread[kEchoBins]) {
   std::copy_n(power, kEchoBins, spread);
@@ -46,7 +47,9 @@ void EchoFilter::EstimateEcho(EchoSpectrum* echo) const {
   }
 }
 
-void EchoFilter::Adapt(const EchoSpectrum& error, const float far_power[kEchoBins]) {
+void EchoFilter::Adapt(const EchoSpectrum& error, const float far_power[kEchoBins],
+                       bool near_talks) {
+  const float full_step = near_talks ? kShareWhileNearTalks * step_ : step_;
   float spread_power[kEchoBins];
   SpreadPower(far_power, spread_power);
   EchoSpectrum scaled;
@@ -57,7 +60,7 @@ void EchoFilter::Adapt(const EchoSpectrum& error, const float far_power[kEchoBin
     const float re = error.re[i] / (spread_power[i] + 1e-7f);
     const float im = error.im[i] / (spread_power[i] + 1e-7f);
     const float size = std::sqrt(re * re + im * im);
-    const float step = size > error_limit_ ? step_ * error_limit_ / (size + 1e-7f) : step_;
+    const float step = size > error_limit_ ? full_step * error_limit_ / (size + 1e-7f) : full_step;
     scaled.re[i] = re * step;
     scaled.im[i] = im * step;
   }

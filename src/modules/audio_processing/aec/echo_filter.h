@@ -15,8 +15,8 @@ class EchoFilter {
   // Once a block, in this order. The windowed spectrum is only kept for AlignedFar.
   void PushFar(const EchoSpectrum& far, const EchoSpectrum& windowed_far);
   void EstimateEcho(EchoSpectrum* echo) const;
-  // error is what the estimate left over.
-  void Adapt(const EchoSpectrum& error, const float far_power[kEchoBins]);
+  // error is what the estimate left over. Little is learnt from it while somebody talks here.
+  void Adapt(const EchoSpectrum& error, const float far_power[kEchoBins], bool near_talks);
 
   void Forget();  // the room has to be learnt anew
   // The echo comes that many samples later, or earlier, and sounds as before.

@@ -11,7 +11,6 @@ constexpr float kMemory = 0.98f;
 constexpr float kSilence = 1e3f;  // power of a bin; what is weaker has no phase worth comparing
 constexpr int kBlocksBetweenLooks = 5;
 constexpr int kSteadyLooks = 4;
-constexpr int kNeighbours = 2;  // blocks that an echo is spread over
 constexpr float kLeastLikeness = 0.12f;
 constexpr float kStandsOut = 2;  // times the best of the other delays
 constexpr float kLeastFit = 0.7f;
@@ -60,9 +59,10 @@ bool EchoFinder::Find(int* blocks_behind) {
   std::transform(comparisons_, comparisons_ + kDelays, likeness,
                  [this](const Comparison& comparison) { return Likeness(comparison); });
   const int best = static_cast<int>(std::max_element(likeness, likeness + kDelays) - likeness);
+  // Its reflections, or what they follow, are the same echo. The filter has room for all of it.
   float other = 0;
   for (int i = 0; i < kDelays; ++i) {
-    if (std::abs(i - best) > kNeighbours) other = std::max(other, likeness[i]);
+    if (std::abs(i - best) >= kFilterPartitions) other = std::max(other, likeness[i]);
   }
   const bool stands_out = likeness[best] > std::max(kLeastLikeness, kStandsOut * other);
   steady_looks_ = stands_out && std::abs(best - best_) <= 1 ? steady_looks_ + 1 : 0;
@@ -98,8 +98,6 @@ void EchoFinder::Fit(const EchoFilter& filter, int blocks_later, float fit[kEcho
 bool EchoFinder::IsKnown(const EchoFilter& filter, int blocks_behind, int* samples_later) const {
   *samples_later = 0;
   float fit[kEchoSpan];
-  Fit(filter, 0, fit);
-  const float fit_in_place = std::max({fit[0], fit[1], fit[kEchoSpan - 1]});
   const int later = blocks_behind - filter.loudest_partition();
   float best_fit = 0;
   int best = 0;
@@ -111,7 +109,7 @@ bool EchoFinder::IsKnown(const EchoFilter& filter, int blocks_behind, int* sampl
     best = blocks * kEchoBlock + (i < kEchoBlock ? i : i - kEchoSpan);
   }
   if (best_fit < kLeastFit) return false;
-  if (best_fit > kStandsOut * fit_in_place) *samples_later = best;
+  if (std::abs(best) > 1) *samples_later = best;
   return true;
 }
 

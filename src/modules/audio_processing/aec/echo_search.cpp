@@ -41,12 +41,15 @@ void EchoSearch::Add(const float* near, const float* filtered, bool doubts_filte
 bool EchoSearch::Look(const EchoFilter& filter) {
   if (!finder_.Find(&place_)) return false;
   blocks_to_find_ = 0;
-  const bool is_known = finder_.IsKnown(filter, place_, &samples_later_);
-  filter_has_echo_ = is_known || std::abs(place_ - filter.loudest_partition()) <= 1;
+  samples_later_ = 0;
+  filter_has_echo_ = std::abs(place_ - filter.loudest_partition()) <= 1 ||
+                     finder_.IsKnown(filter, place_, &samples_later_);
   if (!filter_has_echo_) blocks_with_echo_ = 0;
-  const bool has_moved = !filter_has_echo_ || samples_later_ != 0;
+  // What comes that early lies partly before the filter, which then never removes it well.
+  const bool is_early = place_ < 1;
+  const bool has_moved = !filter_has_echo_ || samples_later_ != 0 || is_early;
   const int delay_ms = place_ * 1000 / blocks_per_second_;
-  is_out_of_reach_ = has_moved && (delay_ms < 0 || delay_ms > kMaxReachedMs);
+  is_out_of_reach_ = is_early || (has_moved && delay_ms > kMaxReachedMs);
   if (has_moved) finder_.Begin();
   return true;
 }

@@ -42,6 +42,7 @@ class EchoSuppressor {
   // The filter adds more than it takes away.
   bool filter_has_diverged() const { return filter_has_diverged_; }
 
+  bool near_talks() const { return near_talks_; }
   bool has_echo() const { return has_echo_; }
   bool is_far_end_only() const {
     return far_activity_.is_active() && !near_is_active_ && !near_talks_;

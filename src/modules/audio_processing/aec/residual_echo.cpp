@@ -27,9 +27,9 @@ constexpr float kNoise = 4;  // times the quietest moments
 
 constexpr float kMostDoubtMs = 1000, kMostMissingMs = 300, kProofMs = 250;
 constexpr float kSettlingMs = 60;
-constexpr float kMovedLeakDb = -12;  // a filter that has followed its echo leaves no more than that
+constexpr float kMovedLeakDb = -12;   // what a filter leaves once it has followed its echo
 constexpr float kAudibleEcho = 1e5f;  // power
-constexpr float kRemovedDb = -12;
+constexpr float kRemovedDb = -6;      // where a room reverberates for long, it is hardly more
 // Blocks of clear evidence that the filter takes away an echo that is not there.
 constexpr float kMisses = 6, kMostMisses = 10, kForgottenMisses = 0.1f;
 
@@ -89,7 +89,7 @@ void ResidualEcho::DoubtFilter() {
 void ResidualEcho::FoundEcho(bool has_moved) {
   doubtful_blocks_ = has_moved ? static_cast<int>(kSettlingMs * blocks_per_ms_) : 0;
   if (!has_moved) return;
-  for (Band& band : bands_) band.SetLeak(std::max(band.leak_db, kMovedLeakDb));
+  for (Band& band : bands_) band.SetLeak(kMovedLeakDb);
 }
 
 // Where the echo no longer is, the sound becomes louder by taking the estimate away.
@@ -97,12 +97,12 @@ void ResidualEcho::NoticeLoss(const EchoSpectrum& near, const EchoSpectrum& filt
                               const float near_power[kEchoBins],
                               const float filtered_power[kEchoBins]) {
   const int bins = kBandBins * voice_bands_;
-  float growth = 0;  // -1..1 or so
+  float growth = 0;  // more than 1 in the moment when somebody begins to talk
   for (int i = 2; i < bins; ++i) {
     const float mean_power = (near_power[i] + filtered_power[i]) / 2;
     growth += (filtered.Power(i) - near.Power(i)) / mean_power / static_cast<float>(bins);
   }
-  misses_ = std::clamp(misses_ + growth - kForgottenMisses, 0.f, kMostMisses);
+  misses_ = std::clamp(misses_ + std::min(growth, 1.f) - kForgottenMisses, 0.f, kMostMisses);
   if (misses_ <= kMisses || removing_blocks_ < proof_blocks_) return;
   DoubtFilter();
   // There may be no echo any more. Otherwise it is found in this time.

@@ -214,7 +214,8 @@ std::function<double(size_t)> Chord(double lowest_hz) {
   };
 }
 
-// It sounds alike at many delays, and none of them may be taken for that of the echo.
+// It sounds alike at many delays, and none of them may be taken for that of the echo. Nor is it a
+// noise to fill up with.
 TEST(EchoToneTest, MusicDoesNotComeBack) {
   for (double lowest_hz : {155.6, 164.86, 174.67}) {
     SCOPED_TRACE(testing::Message() << lowest_hz << " Hz");
@@ -224,7 +225,7 @@ TEST(EchoToneTest, MusicDoesNotComeBack) {
     call.Run(3);
     for (int second = 3; second < 24; ++second) {
       const Heard heard = call.Run(1);
-      EXPECT_LT(heard.out_db, heard.in_db - 18) << second;
+      EXPECT_LT(heard.out_db, heard.in_db - 28) << second;
     }
   }
 }
@@ -271,8 +272,7 @@ TEST(EchoDelayTest, CorrectsWhatTheDeviceStates) {
     const Heard heard = call.Run(4);
     const bool is_reached = c.is_corrected || c.true_ms - c.stated_ms < 20;
     if (is_reached) {
-      // A sound without pauses makes the canceller add noise of its own.
-      EXPECT_LT(heard.out_db, heard.in_db - (c.far_repeats ? 20 : 35));
+      EXPECT_LT(heard.out_db, heard.in_db - 35);
     } else {
       EXPECT_GT(heard.out_db, heard.in_db - 15);
     }
@@ -368,6 +368,19 @@ TEST(EchoDelayTest, KeepsTheEchoAwayWhileTheDevicesStumble) {
         }
       }
     }
+  }
+}
+
+// What is stated decides where in the filter the echo lies.
+TEST(EchoDelayTest, LetsAVoiceThroughWhateverTheDevicesState) {
+  for (int stated_delay_ms = 44; stated_delay_ms <= 92; stated_delay_ms += 4) {
+    Canceller call(16000, {.delay_mode = 1, .metrics_mode = true, .delay_logging = true});
+    call.stated_delay_ms = stated_delay_ms;
+    call.room.gain = 1;
+    call.room.far_talks = true;
+    call.Run(10);
+    call.room.near_talks = true;
+    EXPECT_LT(call.Run(12).lost_voice, 0.25) << stated_delay_ms;
   }
 }
 

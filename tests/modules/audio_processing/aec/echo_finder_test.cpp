@@ -24,8 +24,10 @@ TEST(EchoFinderTest, FindsAnEchoAndNothingElse) {
     const char* name;
     int period;  // of the far end, in blocks
     int echo_blocks;
-    int found;  // of all calls
+    int found;             // of all calls
+    float reflection = 0;  // 12 ms later
   } kCases[] = {{"an echo", 1000, kBlocks, kCalls},
+                {"an echo and its reflection", 1000, kBlocks, kCalls, 0.8f},
                 {"two voices", 1000, 0, 0},
                 {"two voices that are alike for a moment", 1000, 4, 0},
                 {"a sound that repeats itself", 20, kBlocks, 0}};
@@ -41,7 +43,12 @@ TEST(EchoFinderTest, FindsAnEchoAndNothingElse) {
       bool is_found = false;
       for (int block = 0; block < kBlocks && !is_found; ++block) {
         const int now = EchoFinder::kMostBehind + block;
-        finder.AddNear(block < c.echo_blocks ? far[now - kBehind] : sound());
+        EchoSpectrum near = block < c.echo_blocks ? far[now - kBehind] : sound();
+        for (int i = 0; i < kEchoBins; ++i) {
+          near.re[i] += c.reflection * far[now - kBehind - 3].re[i];
+          near.im[i] += c.reflection * far[now - kBehind - 3].im[i];
+        }
+        finder.AddNear(near);
         for (int behind = EchoFinder::kMostBehind; behind >= 0; --behind) {
           finder.AddFar(behind, &far[now - behind]);
         }
