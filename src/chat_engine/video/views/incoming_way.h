@@ -85,9 +85,8 @@ class IncomingWay {
     streams.longer_by_ms = longer_by_ms_;
     if (std::exchange(was_group_, is_group) && !is_group) way_ = {};
     // A single other user's pictures follow the way, and let it drain. If they don't, there are
-    // others who only watch. A tiny way drains slowly, but what doesn't follow it gets lost there.
-    const bool follows =
-        streams.received_kbps < kTinyWay && streams.missing_percent < kLostOnTinyWay;
+    // others who only watch. A tiny way drains slowly, however little leaves.
+    const bool follows = 100 * streams.received_kbps <= kTinyWay * (100 - streams.missing_percent);
     if (!streams.FillTheWay() || follows) drained_ms_ = now_ms;
     if (is_group || way_.IsNarrow() || now_ms - drained_ms_ >= kDrainsMs) {
       way_.Update(streams, now_ms);
@@ -103,8 +102,7 @@ class IncomingWay {
   static constexpr int64_t kDrainsMs = 3000;     // by then, if the sender follows the way
   static constexpr int64_t kStoodStillMs = 140;  // more than there is between two pictures
   static constexpr int64_t kJitterMs = 40;       // by so much a pause may seem shorter
-  static constexpr int32_t kTinyWay = 80;        // kbit/s of pictures
-  static constexpr int32_t kLostOnTinyWay = 60;  // percent
+  static constexpr int32_t kTinyWay = 150;       // kbit/s of pictures that leave for one
 
   std::map<uint32_t, PacketArrival> arrivals_;  // by sender
   int64_t queued_ms_ = 0;                       // how long everything waits just now

@@ -18,6 +18,8 @@ constexpr int32_t kFullPace = 400;   // where a way without a limit begins to ha
 constexpr int32_t kFirstPace = 200;
 constexpr int32_t kFirstKeyKbps = 65;  // coarse; what follows sharpens it
 constexpr int32_t kSlowestPace = 40;
+constexpr int64_t kSlowPictureMs = 500;  // from its first packet to the last
+constexpr int32_t kFecLevelOfSlowPictures = 5;
 constexpr int32_t kMostAttempts = 2;
 constexpr int32_t kMostUnconfirmed = 5;
 
@@ -97,7 +99,7 @@ int32_t PictureFlow::Pace() const {
 int32_t PictureFlow::KeyPace() const {
   int32_t halvings = any_confirmed_ ? unconfirmed_keys_ - 1 : unconfirmed_keys_;
   if (WasWide()) halvings = std::min(halvings, 1);
-  if (IsFirstLost()) halvings = 0;
+  if (IsFirstLost()) halvings = std::max(halvings - 1, 0);  // once it may have been chance
   if (halvings < 0) return Pace();
   const int32_t first = way_.limit_kbps == 0 ? kFirstPace : std::min(way_.limit_kbps, kFirstPace);
   return std::max(first >> halvings, kSlowestPace);
@@ -105,7 +107,7 @@ int32_t PictureFlow::KeyPace() const {
 
 PacketPlan PictureFlow::OnPicture(uint32_t number, bool key_frame, size_t bytes, int64_t now_ms,
                                   ReceiverFeedbackSet* receivers) {
-  const int32_t fec_level = BcManager::GetInstance()->GetFecRatioLevel();
+  int32_t fec_level = BcManager::GetInstance()->GetFecRatioLevel();
   if (receivers->HasNobody()) unconfirmed_keys_ = 0;  // nobody could confirm them
   if (!key_frame && receivers->HasNobody()) {
     // There is no way yet to spread it for, and whoever joins gets a key picture of his own.
@@ -119,6 +121,10 @@ PacketPlan PictureFlow::OnPicture(uint32_t number, bool key_frame, size_t bytes,
     pace = std::clamp(way_.width_kbps * 9 / 10, kSlowestPace, kFastPace);
   }
   if (pace == 0) pace = std::max(kFastPace, static_cast<int32_t>(8 * bytes / kLongestMs));
+  // A single lost packet would cost all of that time again. Pages of text are too large for more.
+  const bool is_slow = way_.limit_kbps > 0 && bytes <= SentPicture::kLongBytes &&
+                       8 * static_cast<int64_t>(bytes) > kSlowPictureMs * pace;
+  if (is_slow && fec_level == 0) fec_level = kFecLevelOfSlowPictures;
   PacketPlan plan = PlanPackets(bytes, fec_level, pace);
   // Few ways are as narrow as the first pace, at which a page of text would take seconds.
   if (key_frame && !any_confirmed_ && unconfirmed_keys_ == 0) {
