@@ -55,10 +55,13 @@ TEST(WayLength, FindsOutWhyReportsTakeLonger) {
     double loss;          // of the packets, as a report says each second
     Finding found;
     int64_t least_ms;  // in the end
+    bool may_fill_way = false;
   } cases[] = {{"a longer way", 0, 140, 0.01, Finding::kIsLonger, 140},
                {"a longer way with jitter", 30, 140, 0.01, Finding::kPauseShowsLonger, 140},
                {"a queue", 30, 45, 0, Finding::kIsQueue, 40},
-               {"a full queue", 0, 140, 0.2, Finding::kIsQueue, 40}};
+               {"a full queue", 0, 140, 0.2, Finding::kIsQueue, 40},
+               {"a queue of single packets", 0, 45, 0, Finding::kIsQueue, 40, true},
+               {"a longer narrow way", 0, 140, 0, Finding::kPauseShowsLonger, 140, true}};
   for (const auto& one : cases) {
     WayLength way;
     Finding last = Finding::kNone;
@@ -68,10 +71,12 @@ TEST(WayLength, FindsOutWhyReportsTakeLonger) {
       int64_t took_ms = number < 20 ? 40 : 140 + one.changes_ms * (number % 3);
       if (asked_ms > 0) took_ms = one.after_pause;
       if (number % 15 == 0) way.OnLoss(number > 20 ? one.loss : 0);
-      const Finding found = way.OnReport({now_ms - took_ms, took_ms, 0, false}, now_ms);
+      const Finding found =
+          way.OnReport({now_ms - took_ms, took_ms, 0, false, one.may_fill_way}, now_ms);
       if (found != Finding::kNone) last = found;
       if (asked_ms > 0 || found == Finding::kIsQueue) break;
       if (way.SeemsLonger()) way.AskAfterPause(asked_ms = now_ms - 200);
+      if (found == Finding::kMayBeLonger) way.Ask(took_ms, asked_ms = now_ms - 200);
     }
     EXPECT_EQ(last, one.found) << one.name;
     EXPECT_EQ(way.LeastMs(), one.least_ms) << one.name;
@@ -118,6 +123,14 @@ TEST(WayLimit, FallsAtOnceAndRisesSlowly) {
          limit.OnFull(900, now_ms);
        },
        180, 180, 4.2},
+      {"twice full at about 140, and probably again",
+       [](WayLimit& limit, int64_t now_ms) {
+         for (const double kbps : {130.0, 140.0}) {
+           limit.Begin(kbps);
+           limit.OnFull(100, now_ms);
+         }
+       },
+       90, 90, 10.5},
       {"too full", [](WayLimit& limit, int64_t now_ms) { limit.OnOverflow(now_ms); }, 75, 75, 5.5},
       {"was longer",
        [](WayLimit& limit, int64_t now_ms) {

@@ -105,6 +105,7 @@ WayLength::Finding WayLength::OnReport(const Report& report, int64_t now_ms) {
     return Finding::kIsQueue;
   }
   if (is_steady && late_ms > kLongerMs) {
+    if (report.may_fill_way) return question_.took_ms == 0 ? Finding::kMayBeLonger : Finding::kNone;
     BecomeLonger(took_ms, now_ms + kInDoubtMs);
     return Finding::kIsLonger;
   }

@@ -21,6 +21,7 @@ class WayLength {
 
   enum class Finding {
     kNone,
+    kMayBeLonger,       // or there is a queue: a pause is to show it
     kIsLonger,          // what looked like a queue was the way
     kPauseShowsLonger,  // the same, for certain
     kIsQueue,           // what looked like the way is a queue
@@ -30,6 +31,7 @@ class WayLength {
     int64_t took_ms = 0;           // since it had left
     double jitter_ms = 0;          // by which reports come sooner than the one before, on average
     bool may_have_waited = false;  // for a queue that was there when it left
+    bool may_fill_way = false;     // with single packets, whose queue is as steady as a longer way
   };
   Finding OnReport(const Report& report, int64_t now_ms);
   // So many of the packets in the last second. A full way loses some, a longer one none.

@@ -1,6 +1,7 @@
 #include "modules/vbfec/decisions/way_limit.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace OrvanRTC {
 namespace {
@@ -19,6 +20,8 @@ struct Rise {
 constexpr Rise kRise = {0.1, 0.15};
 constexpr Rise kRiseOnNarrow = {0.05, 0.15};
 constexpr double kFastestRise = 1;
+constexpr double kSameTop = 1.4;
+constexpr double kNearTop = 0.75;
 constexpr double kFirstRise = 1.1;   // as long as the way has never been full: threefold
 constexpr double kClearRise = 1.25;  // single reports come early by chance
 
@@ -48,6 +51,11 @@ void WayLimit::ForgetFall() { fall_ = long_fall_ = {}; }
 void WayLimit::OnFull(double kbps, int64_t now_ms) {
   kbps = std::max(kbps, kLeast);  // a receiver may say anything
   const double limit = kShareOfWidth * kbps;
+  if (kbps_ > kbps) {
+    // Twice in a row: one such end may come from a change of the way, or from jitter.
+    const double before = std::exchange(last_top_, kbps_);
+    usual_top_ = std::max(kbps_, before) < kSameTop * std::min(kbps_, before) ? kbps_ : 0;
+  }
   Lower(kbps_ > 0 ? std::min(kbps_, limit) : limit, now_ms);  // a queue is no reason to send more
   was_full_ = true;
   full_kbps_ = kbps;
@@ -75,6 +83,9 @@ void WayLimit::OnCalm(const Calm& calm, int64_t now_ms) {
   double rise = kFirstRise;
   if (was_full_) {
     const bool is_careful = IsNarrow() && !calm.shows_width && !calm.passes_at_once;
+    // The way is probably full there again, which takes a while to show.
+    const bool is_near_top = kbps_ > kNearTop * usual_top_ && kbps_ < usual_top_;
+    if (is_careful && is_near_top) calm_since_ms_ = now_ms;
     if (!calm.passes_at_once) {
       const Rise& slow = is_careful ? kRiseOnNarrow : kRise;
       const double calm_s = static_cast<double>(now_ms - calm_since_ms_) / 1000;

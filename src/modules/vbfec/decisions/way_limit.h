@@ -65,6 +65,8 @@ class WayLimit {
   Fall fall_;       // since the last report that was calm
   Fall long_fall_;  // since the limit last rose clearly
   double lowest_ = 0;
+  double last_top_ = 0;   // to which the limit had risen when the way was last full
+  double usual_top_ = 0;  // the same, if also the time before; 0: no
 };
 
 }  // namespace OrvanRTC

@@ -93,7 +93,8 @@ void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
       length_.OnReport({.start_ms = picture.start_ms,
                         .took_ms = took_ms,
                         .jitter_ms = jitter_.Ms(),
-                        .may_have_waited = picture.start_ms < drained_ms_ - kLeadMs},
+                        .may_have_waited = picture.start_ms < drained_ms_ - kLeadMs,
+                        .may_fill_way = limit_.IsNarrow() && !limit_.HasHalved()},
                        now_ms);
   trials_.OnReport(took_ms);
   width_.OnPassed(picture.NeededBits(),
@@ -127,6 +128,11 @@ void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
     OnNoWidth(picture, elapsed_ms, now_ms);
   }
   if (!limit_.IsNarrow()) wide_took_ms_ = length_.LeastMs();
+  if (finding == WayLength::Finding::kMayBeLonger) {
+    // Beside the voice a queue goes half as fast as it would alone.
+    drained_ms_ = now_ms + std::min(2 * (took_ms - length_.LeastMs()), kLongestPauseMs);
+    length_.Ask(took_ms, drained_ms_ - kLeadMs);
+  }
   AskForLength(now_ms);
 }
 
