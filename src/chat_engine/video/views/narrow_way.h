@@ -38,10 +38,8 @@ class NarrowWay {
     if (is_narrow_) {
       queues_since_ms_ = now_ms;
       losses_in_queue_ = 0;
-      if (streams.count == 0) {  // the small streams are yet to come
-        drained_ms_ = now_ms;
-        if (is_in_doubt_) step_ms_ = now_ms;
-      }
+      // What gets lost until all small streams have come says nothing of them.
+      if (streams.count < streams.senders) drained_ms_ = step_ms_ = now_ms;
       if (is_in_doubt_ && now_ms - step_ms_ >= kDrainsMs) {
         is_in_doubt_ = false;
         if (now_ms - drained_ms_ >= kDrainsMs) {  // the way is longer, not full

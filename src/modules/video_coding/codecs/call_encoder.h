@@ -88,8 +88,7 @@ class CallEncoder : public VideoEncoder {
   bool IsSmallStreamDue() {
     constexpr int64_t kShortIntervalMs = 200;
     const int64_t now_ms = TickTime::NowMs();
-    const int64_t interval_ms = receivers_.SmallStreamIntervalMs();
-    small_stream_is_slow_ = interval_ms > 0;
+    const int64_t interval_ms = small_interval_ms_ = receivers_.SmallStreamIntervalMs();
     small_stream_is_sparing_ = receivers_.IsSmallStreamTooMuch();
     small_stream_floods_ = receivers_.DoesSmallStreamFlood();
     // Whoever begins to take it gets the large one until then, for which he may have no room.
@@ -104,12 +103,18 @@ class CallEncoder : public VideoEncoder {
     return true;
   }
   PacketPlan PlanSmallStream(size_t bytes, int32_t fec_level) const {
-    // Those of others arrive beside it.
-    constexpr int32_t kSlowKbps = 50, kSparingKbps = 150;
-    const int32_t kbps = small_stream_is_slow_      ? kSlowKbps
-                         : small_stream_is_sparing_ ? kSparingKbps
-                                                    : 0;
-    return PlanPackets(bytes, fec_level, kbps);
+    constexpr int32_t kLeastKbps = 10, kSlowKbps = 50, kSparingKbps = 150;
+    if (small_interval_ms_ == 0) {
+      return PlanPackets(bytes, fec_level, small_stream_is_sparing_ ? kSparingKbps : 0);
+    }
+    // Those of others arrive beside it, often at the same time, and the voice. So each picture
+    // takes most of the time that there is until the next one.
+    PacketPlan plan = PlanPackets(bytes, fec_level, kSlowKbps);
+    const auto bits = static_cast<int64_t>(8 * (plan.packet_length + kUdpHeaders)) *
+                      (plan.data_packets + plan.parity_packets);
+    const auto kbps = static_cast<int32_t>(bits * 10 / (7 * small_interval_ms_));
+    plan.pace_kbps = std::clamp(kbps, kLeastKbps, kSlowKbps);
+    return plan;
   }
 
   std::atomic<bool> initialised_{false};
@@ -118,8 +123,8 @@ class CallEncoder : public VideoEncoder {
   int64_t last_seen_main_ms_ = 0;
   std::optional<int64_t> somebody_came_ms_;  // and has had no key picture for him
   int64_t last_small_ms_ = 0;
+  int64_t small_interval_ms_ = 0;         // 0: it has all pictures
   bool small_stream_begins_ = false;      // for somebody, with this picture
-  bool small_stream_is_slow_ = false;     // has fewer pictures
   bool small_stream_is_sparing_ = false;  // leaves room on somebody's narrow way
   bool small_stream_floods_ = false;      // has more pictures than fit there, for others
   EncodedImageCallback* callback_ = nullptr;

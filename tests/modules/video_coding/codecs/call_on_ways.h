@@ -229,7 +229,9 @@ class CallOnWays {
       if (uid == packet.from || gone_[uid] || (packet.to != 0 && packet.to != uid)) continue;
       if (packet.kind == CallPacket::Kind::kPicture && !Wants(uid, packet)) continue;
       const bool report = packet.kind == CallPacket::Kind::kMessage;
-      const double at_ms = lines_.at(uid).Pass(packet.bytes.size(), report, now_ms_);
+      double at_ms = lines_.at(uid).Pass(packet.bytes.size(), report, now_ms_);
+      // Wishes go with the hosts' own messages, which arrive for certain.
+      if (packet.kind == CallPacket::Kind::kStreamWish) at_ms = std::max(at_ms, now_ms_);
       if (packet.kind == CallPacket::Kind::kVoice) {
         Seen::Second& second = What(uid, packet.from).At(now_ms_);
         ++second.voice;

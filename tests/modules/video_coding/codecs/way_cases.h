@@ -392,6 +392,10 @@ inline const WayCase kWayCases[] = {
       {.to_s = 5, .vp8_pictures = 14, .large_pictures = 14, .first_s = 0.2, .viewer = 1, .of = 2},
       {.from_s = 5, .to_s = 20, .pictures = 4.5, .voice_lost = 3, .viewer = 3},
       {.from_s = 5, .to_s = 20, .vp8_pictures = 14, .large_pictures = 14, .viewer = 1}}},
+    // Beside the voices there is room for a picture of each now and then.
+    {"OnlyOneTakesSmallStreams",
+     {kFree, kFree, kFree, {{.kbps = 100}}},
+     {{.from_s = 5, .to_s = 30, .still_s = 10, .voice_lost = 5, .viewer = 4}}},
     // There is hardly room for the voices, and others want small streams, too.
     {"OneOfFourHas100",
      {kFree, kFree, kFree, {{.kbps = 100}}},

@@ -21,7 +21,7 @@ constexpr Tracer kTrace{kModuleVideoCoding};
 constexpr int32_t kStartKbps = 200;  // in the standard mode, until a rate is set
 constexpr int32_t kSyncInterval = 6;
 constexpr int32_t kSecondKeyFrameInterval = 6;
-constexpr int32_t kRareKeyFrameInterval = 15;
+constexpr int64_t kSlowKeyFrameIntervalMs = 4000;  // a loss is seen for no longer
 constexpr int32_t kSecondSpsId = 10;
 constexpr int32_t kStrongestFecLevel = 1;
 constexpr int32_t kSparingKbps = 12;  // of the small stream, on narrow ways
@@ -241,9 +241,13 @@ int32_t AVEncoder::EncodeSecond(const I420VideoFrame& frame) {
   if (scaler.Scale(frame, &second_picture_) != 0) return kVcmError;
   Control(second_.session.get(), kH264SetBitrate,
           small_stream_is_sparing_ ? kSparingKbps : control_.SecondKbps());
+  const bool is_slow = small_interval_ms_ > 0;
+  // It has so many pictures a second at most, whatever is asked for.
+  const int64_t interval_ms = std::max<int64_t>(small_interval_ms_, 1000 / kSecondKeyFrameInterval);
   Control(second_.session.get(), kH264SetKeyframeInterval,
-          small_stream_floods_ ? kRareKeyFrameInterval : kSecondKeyFrameInterval);
-  if (small_stream_begins_ && small_stream_is_slow_) {
+          is_slow ? static_cast<int32_t>(kSlowKeyFrameIntervalMs / interval_ms)
+                  : kSecondKeyFrameInterval);
+  if (small_stream_begins_ && is_slow) {
     Control(second_.session.get(), kH264RequestKeyFrame, 1);
   }
 

@@ -241,7 +241,7 @@ int32_t VP8EncoderImpl::EncodeCustom(const I420VideoFrame& frame, const I420Vide
   const int32_t result = DeliverMain(frame);
   if (!BcManager::IsDualStreamMode()) return result;
   const bool due = IsSmallStreamDue();
-  if (!due || (record.skip_second_stream && !key_frame && !small_stream_is_slow_)) return result;
+  if (!due || (record.skip_second_stream && !key_frame && small_interval_ms_ == 0)) return result;
   second_.context.extra.skip_second_stream = 0;
   const int32_t second_result =
       EncodeSecond(frame, picture, pts, key_frame ? VP8_EFLAG_FORCE_KEY : flags);
