@@ -20,10 +20,10 @@ struct Rise {
 constexpr Rise kRise = {0.1, 0.15};
 constexpr Rise kRiseOnNarrow = {0.05, 0.15};
 constexpr double kFastestRise = 1;
-constexpr double kSameTop = 1.4;
-constexpr double kNearTop = 0.75;
 constexpr double kFirstRise = 1.1;   // as long as the way has never been full: threefold
 constexpr double kClearRise = 1.25;  // single reports come early by chance
+constexpr double kSameTop = 1.4;     // two limits at which the way was full differ by less
+constexpr double kNearTop = 0.75;    // of that limit: from here on it rises slowly
 
 }  // namespace
 
