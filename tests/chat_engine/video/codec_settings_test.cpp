@@ -166,6 +166,26 @@ TEST(VideoCodecSettings, AFrameRateLeavesTheSizeThatTheEncoderAskedFor) {
   loop.End();
 }
 
+// The encoder may have begun with the rate that comes back.
+TEST(VideoCodecSettings, AFormerFrameRateComesBackWhileNothingIsCaptured) {
+  for (const char* const settings : {R"("videoCodecIndex": 0)", R"("videoCodecIndex": 1)"}) {
+    SCOPED_TRACE(settings);
+    VideoLoop loop(settings);
+    ASSERT_EQ(loop.engine->init(), 0);
+    ASSERT_EQ(loop.engine->setCodecResolution(64, 48), 0);
+    ASSERT_EQ(loop.engine->setCaptureDevice(1024), 0);
+    ASSERT_EQ(loop.engine->startCapture(nullptr), 0);
+    EXPECT_EQ(loop.engine->setCodecRates(0, 1), 0);
+    EXPECT_EQ(loop.engine->stopCapture(), 0);
+    EXPECT_EQ(loop.engine->setCodecRates(0, 15), 0);
+    loop.Begin();
+    int pushed = 0;
+    for (; pushed < 60 && loop.Seen().count < 10; ++pushed) loop.PushInTime(64, 48, 100);
+    EXPECT_LT(pushed, 40);
+    loop.End();
+  }
+}
+
 TEST(VideoCodecSettings, AProfileWithoutSenseKeepsTheDefaults) {
   const struct {
     const char* settings;

@@ -341,6 +341,21 @@ TEST(WayMeter, ALateFirstReportIsJudgedByTheNextPicture) {
   }
 }
 
+// The last one answers a later question, and took exactly as long as the first picture.
+TEST(WayMeter, LateReportsOnWhatFollowedTheFirstPictureLeaveALimit) {
+  const auto all_good = [](uint32_t) { return true; };
+  WayMeter way;
+  way.OnSent({0, 19110, 19110, 1000, 1180});
+  for (uint32_t number = 1; number < 6; ++number) way.OnSent({number, 300, 300, 1180, 1180});
+  uint32_t end = 1;
+  for (const int64_t now_ms : {2080, 2160, 2530, 3310, 3430, 4090}) {
+    way.OnReported(end++, all_good, now_ms);
+  }
+  way.OnSent({6, 19110, 19110, 4620, 4620});
+  way.OnReported(7, all_good, 5700);
+  EXPECT_GT(way.State(5700).limit_kbps, 0);
+}
+
 // Pictures come with their parity, but what doesn't fit gets lost.
 TEST(WayMeter, WhatIsLateAndLosesPacketsIsFull) {
   const struct {

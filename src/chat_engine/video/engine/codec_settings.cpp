@@ -211,10 +211,8 @@ int32_t VideoEngineImpl::setCodecRates(int32_t, int32_t frame_rate) {
   frame_rate = std::min(frame_rate, kMostFrameRate);
   if (!isCapturing()) {
     if (ChangeCodec({.frame_rate = frame_rate}) != 0) return -1;
-    capture_frame_rate_ = target_frame_rate_ = frame_rate;
-    return 0;
-  }
-  if (frame_rate > capture_frame_rate_) {
+    capture_frame_rate_ = frame_rate;
+  } else if (frame_rate > capture_frame_rate_) {
     trace_.Warning(
         "%s: set frame rate to %d might not work because it higher than the capture frameRate is "
         "roughly %d",

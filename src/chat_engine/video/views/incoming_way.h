@@ -75,13 +75,7 @@ class IncomingWay {
     }
     streams.senders = std::max(streams.senders, 1);
     queued_ms_ = streams.queued_ms.value_or(queued_ms_);
-    // A way that becomes longer first brings nothing for as long; a queue grows as packets come.
-    // Where less waits than that, it only stood still, and a tiny one pauses before each packet.
-    if (streams.queued_ms && queued_ms_ + kStoodStillMs < longer_by_ms_) longer_by_ms_ = 0;
-    if (pause_ms_ > 2 * next_pause_ms_) {
-      longer_by_ms_ = std::max(longer_by_ms_, pause_ms_ + kJitterMs);
-    }
-    pause_ms_ = next_pause_ms_ = 0;
+    FollowLength(streams.queued_ms.has_value());
     streams.longer_by_ms = longer_by_ms_;
     if (std::exchange(was_group_, is_group) && !is_group) way_ = {};
     // A single other user's pictures follow the way, and let it drain. If they don't, there are
@@ -103,6 +97,16 @@ class IncomingWay {
   static constexpr int64_t kStoodStillMs = 140;  // more than there is between two pictures
   static constexpr int64_t kJitterMs = 40;       // by so much a pause may seem shorter
   static constexpr int32_t kTinyWay = 150;       // kbit/s of pictures that leave for one
+
+  // A way that becomes longer first brings nothing for as long; a queue grows as packets come.
+  // Where less waits than that, it only stood still, and a tiny one pauses before each packet.
+  void FollowLength(bool has_pictures) {
+    if (has_pictures && queued_ms_ + kStoodStillMs < longer_by_ms_) longer_by_ms_ = 0;
+    if (pause_ms_ > 2 * next_pause_ms_) {
+      longer_by_ms_ = std::max(longer_by_ms_, pause_ms_ + kJitterMs);
+    }
+    pause_ms_ = next_pause_ms_ = 0;
+  }
 
   std::map<uint32_t, PacketArrival> arrivals_;  // by sender
   int64_t queued_ms_ = 0;                       // how long everything waits just now

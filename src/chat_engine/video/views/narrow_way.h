@@ -36,26 +36,49 @@ class NarrowWay {
   // Twice a second.
   void Update(const Streams& streams, int64_t now_ms) {
     if (is_narrow_) {
-      queues_since_ms_ = now_ms;
-      losses_in_queue_ = 0;
-      // What gets lost until all small streams have come says nothing of them.
-      if (streams.count < streams.senders) drained_ms_ = step_ms_ = now_ms;
-      if (is_in_doubt_ && now_ms - step_ms_ >= kDrainsMs) {
-        is_in_doubt_ = false;
-        if (now_ms - drained_ms_ >= kDrainsMs) {  // the way is longer, not full
-          longer_by_ms_ = streams.queued_ms.value_or(0);
-          is_narrow_ = false;
-          return;
-        }
-      }
-      WatchSmallStreams(streams, now_ms);
-      // Where fewer pictures don't help, it isn't they who fill the way.
-      const bool helps = lost_percent_ <= kStillLostPercent;
-      if (now_ms < until_ms_ || (FrameRate() && helps)) return;
-      is_narrow_ = false;
-      tried_ms_ = now_ms;
-      return;
+      WhileNarrow(streams, now_ms);
+    } else {
+      WhileWide(streams, now_ms);
     }
+  }
+  bool IsNarrow() const { return is_narrow_; }
+  // Pictures a second that small streams are asked for; none: all that they have.
+  std::optional<int32_t> FrameRate() const {
+    if (!is_narrow_ || step_ == std::size(kFrameRates)) return {};
+    return kFrameRates[step_];
+  }
+
+ private:
+  static constexpr int64_t kNever = -1;
+  static constexpr int32_t kMostLostPercent = 12;
+  static constexpr int32_t kMostMissingPercent = 55;
+  static constexpr int32_t kMissingInQueuePercent = 20;
+  static constexpr int64_t kShortQueueMs = 60;
+  static constexpr int64_t kQueueMs = 150;
+  static constexpr int64_t kLastsMs = 1000;
+  static constexpr int64_t kStaysFullMs = 3000;
+  static constexpr int32_t kFewLosses = 3;    // half seconds with some
+  static constexpr int64_t kDrainsMs = 2000;  // once the small streams come
+  static constexpr int32_t kLeastKbps = 80;   // of pictures that come over a way that isn't tiny
+  static constexpr int32_t kFirstKbps = 130;  // of each sender, at least
+  static constexpr int64_t kLikelyLastsMs = 2000;
+  static constexpr int64_t kFirstRestMs = 20000;
+  static constexpr int64_t kLongestRestMs = 480000;
+  static constexpr int64_t kFailsMs = 60000;  // an attempt; later it is another bad moment
+
+  static constexpr int64_t kAllComeMs = 8000;  // each with a key picture
+  static constexpr int32_t kFrameRates[] = {0, 1, 2, 3, 4, 5};
+  static constexpr int32_t kAllPictures = 7;
+  static constexpr int32_t kKbpsOfPicture = 12;     // each second, with its headers
+  static constexpr int32_t kMissingVoiceKbps = 16;  // of each user, while the way is full
+  static constexpr int64_t kQueueLastsMs = 1500;
+  static constexpr int32_t kNewLossPercent = 4;
+  static constexpr int32_t kStillLostPercent = 20;
+  static constexpr int32_t kLittleLoss = 5;  // percent
+  static constexpr int64_t kStepWorksMs = 2500;
+  static constexpr int64_t kFirstCalmMs = 10000;
+
+  void WhileWide(const Streams& streams, int64_t now_ms) {
     // Wide ways lose packets, too, but nothing waits there.
     const int64_t queued_ms = streams.queued_ms.value_or(0);
     const bool many_missing = streams.missing_percent > kMissingInQueuePercent;
@@ -99,41 +122,31 @@ class NarrowWay {
     until_ms_ = now_ms + rest_ms_;
     BeginSmallStreams(streams, now_ms);
   }
-  bool IsNarrow() const { return is_narrow_; }
-  // Pictures a second that small streams are asked for; none: all that they have.
-  std::optional<int32_t> FrameRate() const {
-    if (!is_narrow_ || step_ == std::size(kFrameRates)) return {};
-    return kFrameRates[step_];
+
+  void WhileNarrow(const Streams& streams, int64_t now_ms) {
+    queues_since_ms_ = now_ms;
+    losses_in_queue_ = 0;
+    // What gets lost until all small streams have come says nothing of them. One may never come.
+    if (streams.count == streams.senders) {
+      all_small_ms_ = now_ms;
+    } else if (now_ms - all_small_ms_ < kAllComeMs) {
+      drained_ms_ = step_ms_ = now_ms;
+    }
+    if (is_in_doubt_ && now_ms - step_ms_ >= kDrainsMs) {
+      is_in_doubt_ = false;
+      if (now_ms - drained_ms_ >= kDrainsMs) {  // the way is longer, not full
+        longer_by_ms_ = streams.queued_ms.value_or(0);
+        is_narrow_ = false;
+        return;
+      }
+    }
+    WatchSmallStreams(streams, now_ms);
+    // Where fewer pictures don't help, it isn't they who fill the way.
+    const bool helps = lost_percent_ <= kStillLostPercent;
+    if (now_ms < until_ms_ || (FrameRate() && helps)) return;
+    is_narrow_ = false;
+    tried_ms_ = now_ms;
   }
-
- private:
-  static constexpr int64_t kNever = -1;
-  static constexpr int32_t kMostLostPercent = 12;
-  static constexpr int32_t kMostMissingPercent = 55;
-  static constexpr int32_t kMissingInQueuePercent = 20;
-  static constexpr int64_t kShortQueueMs = 60;
-  static constexpr int64_t kQueueMs = 150;
-  static constexpr int64_t kLastsMs = 1000;
-  static constexpr int64_t kStaysFullMs = 3000;
-  static constexpr int32_t kFewLosses = 3;    // half seconds with some
-  static constexpr int64_t kDrainsMs = 2000;  // once the small streams come
-  static constexpr int32_t kLeastKbps = 80;   // of pictures that come over a way that isn't tiny
-  static constexpr int32_t kFirstKbps = 130;  // of each sender, at least
-  static constexpr int64_t kLikelyLastsMs = 2000;
-  static constexpr int64_t kFirstRestMs = 20000;
-  static constexpr int64_t kLongestRestMs = 480000;
-  static constexpr int64_t kFailsMs = 60000;  // an attempt; later it is another bad moment
-
-  static constexpr int32_t kFrameRates[] = {0, 1, 2, 3, 4, 5};
-  static constexpr int32_t kAllPictures = 7;
-  static constexpr int32_t kKbpsOfPicture = 12;     // each second, with its headers
-  static constexpr int32_t kMissingVoiceKbps = 16;  // of each user, while the way is full
-  static constexpr int64_t kQueueLastsMs = 1500;
-  static constexpr int32_t kNewLossPercent = 4;
-  static constexpr int32_t kStillLostPercent = 20;
-  static constexpr int32_t kLittleLoss = 5;  // percent
-  static constexpr int64_t kStepWorksMs = 2500;
-  static constexpr int64_t kFirstCalmMs = 10000;
 
   // What comes through a full way is its width.
   void BeginSmallStreams(const Streams& streams, int64_t now_ms) {
@@ -142,7 +155,7 @@ class NarrowWay {
     step_ = 0;
     while (step_ + 1 < std::size(kFrameRates) && kFrameRates[step_ + 1] <= pictures) ++step_;
     if (pictures >= kAllPictures) step_ = std::size(kFrameRates);
-    step_ms_ = calm_since_ms_ = drained_ms_ = sinking_ms_ = now_ms;
+    step_ms_ = calm_since_ms_ = drained_ms_ = sinking_ms_ = all_small_ms_ = now_ms;
     calm_ms_ = kFirstCalmMs;
     lost_percent_ = streams.lost_percent;
   }
@@ -188,7 +201,8 @@ class NarrowWay {
   // While it is narrow.
   size_t step_ = 0;  // in kFrameRates; behind them: all pictures
   int64_t step_ms_ = 0;
-  int64_t drained_ms_ = 0;  // when nothing waited on the way
+  int64_t drained_ms_ = 0;    // when nothing waited on the way
+  int64_t all_small_ms_ = 0;  // when no large stream came
   int32_t lost_percent_ = 0;
   int64_t sinking_ms_ = 0;  // when that sank, or was small
   int64_t calm_since_ms_ = 0;

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "chat_engine/video/views/incoming_way.h"
@@ -59,7 +60,11 @@ class StreamChoice {
     const bool was_narrow = way_.IsNarrow();
     way_.Judge(std::vector<IncomingWay::Sender>(senders.begin(), senders.end()), is_group, now_ms);
     std::vector<Wish> wishes;
-    if (way_.IsNarrow() != was_narrow) wishes = Choose(senders, layout);
+    // Also of those who come while it is narrow, whether they have a window or not.
+    const bool somebody_came = senders.size() > std::exchange(senders_, senders.size());
+    if (way_.IsNarrow() != was_narrow || (way_.IsNarrow() && somebody_came)) {
+      wishes = Choose(senders, layout);
+    }
     // Already the first picture of a small stream is to leave room for the voice.
     if (const std::optional<int32_t> frame_rate = way_.FrameRate()) {
       for (const Sender& sender : senders) wishes.push_back({sender.uid, {}, frame_rate});
@@ -74,6 +79,7 @@ class StreamChoice {
   static constexpr int32_t kSmallView = 280;        // pixels of its shorter side
 
   bool is_left_to_host_ = false;
+  size_t senders_ = 0;  // when the way was last judged
   IncomingWay way_;
 };
 

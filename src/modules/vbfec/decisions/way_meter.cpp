@@ -139,10 +139,12 @@ void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
 // What had seemed to be the way's length was a queue.
 void WayMeter::OnOldQueue(const SentPicture& picture, int64_t now_ms) {
   double kbps = passed_bits_ / std::max(passed_ms_, 1.0);
-  if (const FirstPicture first = std::exchange(first_, {}); first.bits > 0) {
+  const FirstPicture first = std::exchange(first_, {});
+  // Where reports are very late, this one may answer a later question.
+  if (const int64_t waited_ms = first.elapsed_ms - last_took_ms_; waited_ms > 0) {
     // The second one took some of that time, and the voice beside them about as much.
     const double bits = std::max(first.bits - 2 * picture.NeededBits(), 0.0);
-    kbps = bits / static_cast<double>(first.elapsed_ms - last_took_ms_);
+    kbps = bits / static_cast<double>(waited_ms);
     limit_.Begin(kbps);  // until now there was only a guess
   }
   SetFull(kbps, static_cast<double>(now_ms), 1, now_ms);

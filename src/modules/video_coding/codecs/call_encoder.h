@@ -121,7 +121,7 @@ class CallEncoder : public VideoEncoder {
   ReceiverFeedbackSet receivers_;
   PictureControl pictures_;  // of the main stream; counts in the custom codec mode
   int64_t last_seen_main_ms_ = 0;
-  std::optional<int64_t> somebody_came_ms_;  // and has had no key picture for him
+  std::optional<int64_t> somebody_came_ms_;  // whom no key picture has been sent for
   int64_t last_small_ms_ = 0;
   int64_t small_interval_ms_ = 0;         // 0: it has all pictures
   bool small_stream_begins_ = false;      // for somebody, with this picture

@@ -26,7 +26,8 @@ struct LowPass {
         std::log(0.25) / std::log(1.0 - std::min(strength, 252.0) / 255.0 - 0.00001);
     for (int i = -4080; i <= 4080; ++i) {
       const double f = (32.0 * i + 15.0) / 512.0;
-      const double value = std::pow(1.0 - std::abs(f) / 255.0, gamma) * 256.0 * f;
+      const double closeness = std::max(1.0 - std::abs(f) / 255.0, 0.0);  // the last f is above 255
+      const double value = std::pow(closeness, gamma) * 256.0 * f;
       change[i + 4096] = static_cast<int16_t>(std::nearbyint(value));
     }
   }

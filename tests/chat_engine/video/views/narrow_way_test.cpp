@@ -61,7 +61,9 @@ TEST(NarrowWay, AsksForAsManyPicturesAsFitBesideTheVoice) {
   const struct {
     int kbps, later_kbps;  // from the third minute on
     int least, most;       // pictures a second at the end; 6: all, 15: those of the large streams
-  } cases[] = {{60, 60, 0, 0}, {100, 100, 2, 3}, {130, 130, 3, 6}, {100, 1000, 15, 15}};
+    int senders = 2;       // one more, whose small stream never comes
+  } cases[] = {
+      {60, 60, 0, 0}, {60, 60, 0, 0, 3}, {100, 100, 2, 3}, {130, 130, 3, 6}, {100, 1000, 15, 15}};
   for (const auto& one : cases) {
     NarrowWay way;
     double queued_ms = 0;
@@ -78,7 +80,7 @@ TEST(NarrowWay, AsksForAsManyPicturesAsFitBesideTheVoice) {
                   .lost_percent = is_full ? static_cast<int32_t>(60 * lost) : 0,
                   .missing_percent = is_full ? static_cast<int32_t>(100 * lost) : 0,
                   .queued_ms = static_cast<int64_t>(queued_ms),
-                  .senders = 2,
+                  .senders = one.senders,
                   .received_kbps = static_cast<int32_t>((offered - kVoiceKbps) * (1 - lost))},
                  500 * i);
     }

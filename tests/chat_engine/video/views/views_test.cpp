@@ -266,6 +266,28 @@ TEST_F(ViewsTest, ANarrowWayIsForgottenWithItsGroupAndItsCall) {
   EXPECT_EQ(loop_->TakeStreams(), (std::map<uint32_t, int32_t>{{7, 0}, {8, 0}}));
 }
 
+// Whether he has a window here or not, his large stream would fill the way.
+TEST_F(ViewsTest, WhoJoinsOnANarrowWayIsAskedForTheSmallStream) {
+  LoopedPacket packet = loop_->Record(64, 48, 1).front();
+  packet.data.resize(40);
+  uint16_t sequence_number = 0;
+  std::map<uint32_t, int32_t> wanted;
+  std::vector<uint32_t> group = {7, 8};
+  const auto all_small = [&] {
+    return Happens([&] {
+      sequence_number += 5;  // four are lost
+      packet.data[2] = static_cast<uint8_t>(sequence_number >> 8);
+      packet.data[3] = static_cast<uint8_t>(sequence_number);
+      for (const uint32_t uid : group) loop_->Receive(uid, packet);
+      for (const auto& [uid, stream] : loop_->TakeStreams()) wanted[uid] = stream;
+      return std::ranges::all_of(group, [&](uint32_t uid) { return wanted[uid] == 1; });
+    });
+  };
+  EXPECT_TRUE(all_small());
+  group.push_back(9);
+  EXPECT_TRUE(all_small());
+}
+
 TEST_F(ViewsTest, StreamsHaveOneModuleEach) {
   ViERenderManager renderers(0);
   void* const window = reinterpret_cast<void*>(9);

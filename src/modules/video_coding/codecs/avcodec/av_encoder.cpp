@@ -242,8 +242,9 @@ int32_t AVEncoder::EncodeSecond(const I420VideoFrame& frame) {
   Control(second_.session.get(), kH264SetBitrate,
           small_stream_is_sparing_ ? kSparingKbps : control_.SecondKbps());
   const bool is_slow = small_interval_ms_ > 0;
-  // It has so many pictures a second at most, whatever is asked for.
-  const int64_t interval_ms = std::max<int64_t>(small_interval_ms_, 1000 / kSecondKeyFrameInterval);
+  // Its encoder leaves out what comes faster, whatever is asked for.
+  const auto shortest_ms = static_cast<int64_t>(1000 / second_.settings.f_max_fps);
+  const int64_t interval_ms = std::max(small_interval_ms_, shortest_ms);
   Control(second_.session.get(), kH264SetKeyframeInterval,
           is_slow ? static_cast<int32_t>(kSlowKeyFrameIntervalMs / interval_ms)
                   : kSecondKeyFrameInterval);
@@ -254,7 +255,7 @@ int32_t AVEncoder::EncodeSecond(const I420VideoFrame& frame) {
   const uint8_t* data = nullptr;
   const int32_t size = Code(second_, second_picture_, &data);
   if (size <= 0) return size < 0 ? kVcmError : kVcmOk;
-  // Nobody reports on this stream, and without its key picture nothing is seen for a second.
+  // Nobody reports on this stream, and without its key picture nothing is seen until the next one.
   const bool key_frame = LastPicture(second_.session.get()).key_frame;
   const int32_t fec_level = !key_frame || small_stream_floods_ ? 0
                             : small_stream_is_sparing_         ? kFecLevelOfNarrowWays
