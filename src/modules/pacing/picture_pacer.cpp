@@ -18,6 +18,7 @@ constexpr size_t kMostWaiting = 255;  // a whole picture
 // At the host's rate:
 constexpr size_t kMostWaitingAtOnePace = 4000;  // a whole picture, however large
 constexpr int64_t kAtOnceUs = 100000;           // more than most pictures of a camera take
+constexpr size_t kRtpHeaders = 24;              // with the orientation and VP8's
 
 // A packet at a fast pace takes some milliseconds, of which the parts count.
 int64_t NowUs() { return 1000 * TickTime::NowMs(); }
@@ -56,7 +57,10 @@ bool PicturePacer::Queue::Hold(const std::shared_ptr<Queue>& self, std::span<con
                                int32_t kbps, const Packet& position) {
   const int64_t now_us = NowUs();
   std::lock_guard guard(lock_);
-  const auto bits = static_cast<int64_t>(8 * (bytes.size() + kUdpHeaders));
+  // The host's rate is that of the pictures, and where it is low, headers are as large as they.
+  const size_t length = has_one_pace_ ? bytes.size() - std::min(bytes.size(), kRtpHeaders)
+                                      : bytes.size() + kUdpHeaders;
+  const auto bits = static_cast<int64_t>(8 * length);
   if (has_one_pace_ && kbps > kbps_) Hasten(now_us, kbps_, kbps);
   kbps_ = kbps;
   const int64_t due_us = std::max(free_us_ - (has_one_pace_ ? kAtOnceUs : 0), now_us);

@@ -13,6 +13,8 @@
 #include <utility>
 #include <vector>
 
+#include "system_wrappers/tick_time.h"
+
 namespace OrvanRTC {
 namespace {
 
@@ -94,6 +96,20 @@ TEST_F(PicturePacing, AtTheHostsRateAHigherOneCountsForAllThatWaits) {
   ASSERT_TRUE(Await(kPackets + 1)) << "it would have taken 48 seconds";
   EXPECT_GE(sent.back().time - begin, milliseconds(300));
   for (int i = 0; i <= kPackets; ++i) EXPECT_EQ(sent[static_cast<size_t>(i)].number, i);
+}
+
+// A minute of them at 15 kbit/s, where their headers need another 6.
+TEST_F(PicturePacing, AtTheHostsRateSmallPicturesDontPileUp) {
+  constexpr int kPictures = 900, kIntervalMs = 67, kKbps = 15;
+  constexpr size_t kHeaders = 24, kBytes = kKbps * kIntervalMs / 8;
+  static int64_t now_ms;
+  now_ms = 1000;
+  TickTime::SetSource([] { return now_ms; });
+  pacer.emplace([](PicturePacer::Packet&) {}, PicturePacer::Pace::kOfTheHost);
+  for (int i = 0; i < kPictures; ++i, now_ms += kIntervalMs) Add(i, kHeaders + kBytes, kKbps);
+  EXPECT_EQ(sent.size(), size_t{kPictures}) << "the others wait";
+  pacer.reset();
+  TickTime::SetSource(nullptr);
 }
 
 TEST_F(PicturePacing, NothingOvertakesThePacketThatIsBeingSent) {

@@ -35,7 +35,7 @@ class HostRate {
     constexpr double kLongestGapMs = 10000;  // whatever a single picture took
     // A key picture of a page lasts longer than any way's queue. This fast, nothing is lost where
     // the way carries half as much again as the rate, with the voice.
-    constexpr double kPace = 1.2;
+    constexpr double kPace = 1.15;       // headers come on top
     constexpr double kWithPause = 1.1;   // in which a full way becomes free for the voice
     constexpr double kManyShares = 2.5;  // of the rate, each as long as a picture lasts
     const double bits = 8 * static_cast<double>(bytes);
