@@ -57,7 +57,7 @@ struct alignas(8) vid_codec_extra_t {
   float ladder_min_frame_rates[4];
   int32_t ladder_widths[4];
   int32_t ladder_heights[4];
-  int32_t still_percent;  // of the macroblocks: those that an inter frame left where they were
+  int32_t new_percent;  // of an inter frame's size: what is new in the scene takes so much
 };
 
 static_assert(sizeof(vid_codec_extra_t) == 936);

@@ -34,6 +34,8 @@ class WayLength {
     bool may_fill_way = false;     // with single packets, whose queue is as steady as a longer way
   };
   Finding OnReport(const Report& report, int64_t now_ms);
+  // The first report took longer than the way.
+  void Shorten(int64_t least_ms) { least_ms_ = std::min(least_ms_, least_ms); }
   // So many of the packets in the last second. A full way loses some, a longer one none.
   void OnLoss(double share);
 

@@ -222,7 +222,7 @@ void vp8_write_extra(const vp8_comp* cpi, vid_codec_extra_t* extra) {
   extra->frame_quantiser = cm.base_qindex;
   extra->frame_type = cm.last_frame_type;
   extra->reference_kind = cm.reference_kind;
-  extra->still_percent = static_cast<int32_t>(int64_t{cpi->zero_mv_count} * 100 / cm.mb_count);
+  extra->new_percent = vp8_new_percent(*cpi);
 }
 
 void vp8_start_frame_id(vp8_comp* cpi) {

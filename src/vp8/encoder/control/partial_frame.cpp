@@ -54,6 +54,20 @@ void vp8_note_changes(vp8_comp* cpi) {
   }
 }
 
+int vp8_new_percent(const vp8_comp& cpi) {
+  constexpr int kLastingPercent = 80;  // of headers and modes
+  const vp8_common& cm = cpi.common;
+  int64_t all = 0, taken = 0;  // tokens
+  for (int i = 0; i < cm.mb_count; ++i) {
+    all += cpi.token_counts[i];
+    if (cpi.changed_at[i] > cm.last_ref_frame_id) taken += cpi.token_counts[i];
+  }
+  const int64_t size = std::max(cpi.rc.projected_frame_size / 8, 1);
+  const int64_t modes = std::min(static_cast<int64_t>(cpi.partition_sizes[0]), size);
+  const int64_t tokens = (size - modes) * taken / std::max<int64_t>(all, 1);
+  return static_cast<int>((modes * kLastingPercent + tokens * 100) / size);
+}
+
 void vp8_begin_partial_frame(vp8_comp* cpi, const yv12_buffer_config& reference, int percent) {
   vp8_common& cm = cpi->common;
   const yv12_buffer_config& coded = cm.yv12_fb[cm.new_fb_idx];

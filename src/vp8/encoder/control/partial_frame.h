@@ -10,6 +10,8 @@ namespace OrvanRTC {
 
 // Before each frame: what is new in its source.
 void vp8_note_changes(vp8_comp* cpi);
+// After an inter frame: how much of its size would remain if it had only what is new.
+int vp8_new_percent(const vp8_comp& cpi);
 
 // Before the last frame is coded again, from the same reference. percent: of its size. Where what
 // is new takes more, the quantiser index rises.
