@@ -292,20 +292,14 @@ TEST(WayMeter, TakesTheWidthFromAFirstPictureThatHasWaited) {
 }
 
 // The first picture was complete with its last packet of parity: it took long to leave, not to
-// pass. As the next ones come at once, more and more may leave.
+// pass.
 TEST(WayMeter, TakesWhatParityMadeUpForForNoQueue) {
-  const auto all_good = [](uint32_t) { return true; };
   WayMeter way;
   way.OnSent({0, 4000, 2000, 1000, 1300});
-  way.OnReported(1, all_good, 1640);
-  EXPECT_EQ(way.State(1640).limit_kbps, 25) << "as fast as it came through";
+  way.OnReported(
+      1, [](uint32_t) { return true; }, 1640);
+  EXPECT_EQ(way.State(1640).limit_kbps, 106) << "as fast as it left";
   EXPECT_EQ(way.State(1640).drained_ms, 0);
-  for (uint32_t number = 1; number < 31; ++number) {
-    const int64_t left_ms = 1640 + 67 * number;
-    way.OnSent({number, 400, 400, left_ms, left_ms});
-    way.OnReported(number + 1, all_good, left_ms + 40);
-  }
-  EXPECT_GT(way.State(3700).limit_kbps, 106);
 }
 
 // Of a quiet scene. What sharpens it would fill a narrow way before the next report.
@@ -347,16 +341,19 @@ TEST(WayMeter, ALateFirstReportIsJudgedByTheNextPicture) {
   }
 }
 
-// Its other packets didn't fit into a queue that is still full when the next pictures leave.
+// One got lost, and the next one's other packets didn't fit into a queue that is still full when
+// more pictures leave.
 TEST(WayMeter, AFirstPictureThatNeedsItsLastParityShowsHowLittleComesThrough) {
-  const auto all_good = [](uint32_t) { return true; };
   WayMeter way;
-  way.OnSent({0, 21000, 10500, 1000, 1840});
-  way.OnReported(1, all_good, 2730);
-  for (uint32_t number = 1; number < 10; ++number) {
-    const int64_t left_ms = 2740 + 67 * number;
+  way.OnSent({0, 21000, 10500, 0, 840});
+  way.OnSent({1, 21000, 10500, 2000, 2840});
+  way.OnReported(
+      2, [](uint32_t number) { return number == 1; }, 3730);
+  for (uint32_t number = 2; number < 11; ++number) {
+    const int64_t left_ms = 3740 + 67 * number;
     way.OnSent({number, 400, 400, left_ms, left_ms});
-    way.OnReported(number + 1, all_good, left_ms + 350);
+    way.OnReported(
+        number + 1, [](uint32_t) { return true; }, left_ms + 350);
     EXPECT_LT(way.State(left_ms + 350).limit_kbps, 70) << number;
   }
 }

@@ -7,7 +7,7 @@ namespace OrvanRTC {
 namespace {
 
 constexpr int64_t kLongestPauseMs = 400;
-constexpr int64_t kLeadMs = 50;  // by which a picture may leave before the end of a pause
+constexpr int64_t kLeadMs = 20;  // by which a picture may leave before the end of a pause
 
 // The first picture.
 constexpr double kQuietPace = 100;
@@ -181,7 +181,7 @@ void WayMeter::AskForLength(int64_t now_ms) {
 void WayMeter::Begin(const SentPicture& picture, int64_t now_ms) {
   const auto spread_ms = static_cast<double>(picture.left_ms - picture.start_ms);
   if (spread_ms <= 10) return;
-  double pace = picture.NeededBits() / spread_ms;
+  double pace = picture.Bits() / spread_ms;
   if (spread_ms <= 20) {
     if (pace > kFreeKbps) return;  // it left without a limit
     // Of a quiet scene. The next ones are larger, and could fill a narrow way for a second.
@@ -192,8 +192,9 @@ void WayMeter::Begin(const SentPicture& picture, int64_t now_ms) {
   const double parity_ms = spread_ms * picture.Bits() / picture.NeededBits();
   const double after_parity_ms = elapsed_ms - parity_ms;
   if (after_parity_ms <= kLongestFirstMs) {
-    // Then the queue was full all that time: more doesn't come through, and the way is shorter.
-    if (after_parity_ms > 0 && now_ms - picture.left_ms > kLongestFirstMs) {
+    // Where others got lost before it, the queue was full all that time: more doesn't come through,
+    // and the way is shorter.
+    if (lost_share_ > 0 && after_parity_ms > 0 && now_ms - picture.left_ms > kLongestFirstMs) {
       last_took_ms_ = static_cast<int64_t>(after_parity_ms);
       length_.Shorten(last_took_ms_);
       pace = picture.NeededBits() / elapsed_ms;

@@ -8,7 +8,7 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr int64_t kLeadMs = 40;
+constexpr int64_t kLeadMs = 10;
 constexpr int64_t kLongestPauseMs = 250;
 constexpr int64_t kFirstKeyTimeoutMs = 1000;  // a narrow way needs that
 constexpr int64_t kLongestKeyTimeoutMs = 1300;
