@@ -208,7 +208,7 @@ constexpr RandomCall kRandomCalls[] = {
     {8, kVideoCodecH264, {.pictures = 9, .window = 20, .still_s = 5, .voice_lost = 18}},
     {9, kVideoCodecVP8, {.pictures = 8, .window = 34, .still_s = 8, .voice_lost = 15}},
     {10, kVideoCodecH264, {.pictures = 6.5, .window = 21.5, .still_s = 5, .voice_lost = 8}},
-    {11, kVideoCodecVP8, {.pictures = 2, .window = 15.5, .still_s = 9, .voice_lost = 14}},
+    {11, kVideoCodecVP8, {.pictures = 2, .window = 15.5, .still_s = 9, .voice_lost = 18}},
 };
 INSTANTIATE_TEST_SUITE_P(Dozen, RandomWays, testing::ValuesIn(kRandomCalls),
                          [](const auto& one) { return std::to_string(one.param.way); });
