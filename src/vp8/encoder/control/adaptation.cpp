@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <numeric>
 
+#include "vp8/encoder/control/reference_frames.h"
+
 namespace OrvanRTC {
 namespace {
 
@@ -80,7 +82,8 @@ int LadderStep(const vp8_comp* cpi, const vid_codec_extra_t& extra, int width, d
     *rate -= static_cast<double>(upper[i]) - lower[i - 1];
     --i;
   }
-  if (i != start) return start - i;
+  // A smaller page of text can't be read, however fine it is.
+  if (i != start || vp8_is_still(*cpi)) return start - i;
   while (i + 1 < kLadder && *rate < lower[i] - 2.0) {
     *rate += static_cast<double>(upper[i + 1]) - lower[i];
     ++i;

@@ -5,6 +5,7 @@
 
 #include "vp8/encoder/control/compressor.h"
 #include "vp8/encoder/control/partial_frame.h"
+#include "vp8/encoder/control/reference_frames.h"
 
 namespace OrvanRTC {
 namespace {
@@ -258,7 +259,7 @@ bool vp8_take_back_oversized_frame(vp8_comp* cpi, int size_in_bits) {
   }
   // A still scene, such as a slide, became finer by more than one frame can bring: it would be
   // taken back again and again.
-  if (cpi->zero_mv_count > cm.mb_count * 9 / 10) cpi->careful_frames = 30;
+  if (vp8_is_still(*cpi)) cpi->careful_frames = 30;
   vp8_take_back_frame_id(cpi);
   return true;
 }

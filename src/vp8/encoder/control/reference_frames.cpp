@@ -139,6 +139,10 @@ void vp8_remember_motion(vp8_comp* cpi) {
   }
 }
 
+bool vp8_is_still(const vp8_comp& cpi) {
+  return cpi.zero_mv_count > cpi.common.mb_count * 9 / 10;
+}
+
 void vp8_update_reference_frames(vp8_comp* cpi) {
   vp8_common& cm = cpi->common;
   if (cm.frame_type == VP8_KEY_FRAME) {

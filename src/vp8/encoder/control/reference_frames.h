@@ -13,6 +13,8 @@ void vp8_update_rd_ref_frame_probs(vp8_comp* cpi);
 
 // After it.
 void vp8_remember_motion(vp8_comp* cpi);
+// As a page of text: the last inter frame hardly moved.
+bool vp8_is_still(const vp8_comp& cpi);
 void vp8_update_reference_frames(vp8_comp* cpi);
 void vp8_find_equal_references(vp8_comp* cpi);
 // All that differ, that is.

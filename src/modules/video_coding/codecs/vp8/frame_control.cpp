@@ -151,15 +151,16 @@ void VP8FrameControl::OnEncodeAttempt(uint32_t now_ms) {
 
 bool VP8FrameControl::MustCodeAgain() {
   constexpr double kTooLarge = 1.4, kTooSmall = 0.5;
+  constexpr double kFitsEasily = 60;  // percent of the room for a picture
   if (record_.frame_type == 0) return false;
   const int32_t before = record_.frame_quantiser;
   const double bits = record_.frame_statistic;
   double size = pictures_.RelativeSize(static_cast<size_t>(bits / 8), FrameIntervalMs());
   int32_t quantiser = before;
   if (size > kTooLarge) {
-    // Where what is new would fit the rest only makes the scene finer, and a coarser picture adds
-    // nothing.
-    if (record_.new_percent * size < 100 && !pictures_.IsOverdue()) {
+    // Where what is new would fit easily the rest only makes the scene finer, and a coarser picture
+    // adds nothing.
+    if (record_.new_percent * size < kFitsEasily && !pictures_.IsOverdue()) {
       CodeAgain(before, std::max(static_cast<int32_t>(100 / size), 1));
       return true;
     }
