@@ -197,6 +197,7 @@ struct vp8_comp {
   vp8_reference_frame* lf_ref_frame;
   bool* lf_ref_frame_sign_bias;
   int32_t zero_mv_count;  // ZEROMV from LAST in the last inter frame
+  int32_t moving_frames;  // inter frames since the last still one
   int32_t zero_mv_percent;
 
   bool cyclic_refresh_enabled;

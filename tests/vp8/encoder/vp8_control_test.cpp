@@ -158,7 +158,7 @@ TEST_F(Vp8RateControl, AdaptsTheFrameRateAndProposesSizes) {
     double expected_rate;
     int expected_step;
     int frames = 19;
-    int still_macroblocks = 0;
+    int moving_frames = 15;
   };
   const Case cases[] = {
       {"full buffer, fine pictures", 0.95, 20, 0, 15, 0, 20, 0},
@@ -169,7 +169,7 @@ TEST_F(Vp8RateControl, AdaptsTheFrameRateAndProposesSizes) {
       {"a smaller picture", 0.5, 67, 0, 15, 640, 18.2, -1},
       {"no smaller picture", 0.5, 67, 0, 2, 226, 5.36, 0},
       {"no other picture yet", 0.5, 67, 0, 0.5, 640, 5.36, 0, 11},
-      {"no smaller page", 0.5, 67, 0, 15, 640, 15, 0, 19, 290},
+      {"no smaller page", 0.5, 67, 0, 15, 640, 15, 0, 19, 14},
   };
   cpi.rc.worst_quality = 67;
   cpi.rc.maximum_buffer_size = 300000;
@@ -177,7 +177,7 @@ TEST_F(Vp8RateControl, AdaptsTheFrameRateAndProposesSizes) {
     vid_codec_extra_t extra = {};
     cpi.common.base_qindex = test.q;
     cpi.common.drop_count = test.drops;
-    cpi.zero_mv_count = test.still_macroblocks;
+    cpi.moving_frames = test.moving_frames;
     cpi.rc.buffer_level = static_cast<int64_t>(test.fullness * 300000);
     extra.adapt_bits_mark = static_cast<int32_t>(cpi.rc.buffer_level);
     extra.frame_rate = test.rate;
@@ -202,6 +202,7 @@ TEST_F(Vp8RateControl, AdaptsTheFrameRateAndProposesSizes) {
 
 // Each change of size costs a key frame.
 TEST_F(Vp8RateControl, SmallerPicturesStayForAWhile) {
+  cpi.moving_frames = 15;
   vid_codec_extra_t extra = {};
   extra.ladder_enabled = 1;
   for (int i = 0; i < 4; ++i) {

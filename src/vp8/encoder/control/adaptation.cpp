@@ -11,7 +11,8 @@ namespace {
 constexpr int kFramesBetweenSteps = 4;
 constexpr int kFirstStep = 8;
 constexpr int kFirstLadderStep = 20;
-constexpr int kLadder = 4;  // entries, the largest picture first
+constexpr int kLadder = 4;          // entries, the largest picture first
+constexpr int kLastingMotion = 15;  // frames; a turned page is still sooner
 
 double AdaptFrameRate(const vp8_comp* cpi, const vid_codec_extra_t& extra, int64_t buffer_change) {
   const vp8_rate_control& rc = cpi->rc;
@@ -82,8 +83,8 @@ int LadderStep(const vp8_comp* cpi, const vid_codec_extra_t& extra, int width, d
     *rate -= static_cast<double>(upper[i]) - lower[i - 1];
     --i;
   }
-  // A smaller page of text can't be read, however fine it is.
-  if (i != start || vp8_is_still(*cpi)) return start - i;
+  // A smaller page of text can't be read, however fine it is. It may just have been turned.
+  if (i != start || cpi->moving_frames < kLastingMotion) return start - i;
   while (i + 1 < kLadder && *rate < lower[i] - 2.0) {
     *rate += static_cast<double>(upper[i + 1]) - lower[i];
     ++i;

@@ -137,6 +137,7 @@ void vp8_remember_motion(vp8_comp* cpi) {
       cpi->lf_ref_frame[i] = info->ref_frame;
     }
   }
+  cpi->moving_frames = vp8_is_still(*cpi) ? 0 : std::min(cpi->moving_frames + 1, 1000);
 }
 
 bool vp8_is_still(const vp8_comp& cpi) {
