@@ -358,6 +358,18 @@ TEST(WayMeter, AFirstPictureThatNeedsItsLastParityShowsHowLittleComesThrough) {
   }
 }
 
+// The same, complete before its last parity had left.
+TEST(WayMeter, AFirstPictureAfterALostOneBeginsWithWhatCameThrough) {
+  for (const bool lost : {false, true}) {
+    WayMeter way;
+    way.OnSent({0, 21000, 10500, 0, 840});
+    way.OnSent({1, 21000, 10500, 2000, 2840});
+    way.OnReported(
+        2, [lost](uint32_t number) { return number == 1 || !lost; }, 3600);
+    EXPECT_EQ(way.State(3600).limit_kbps, lost ? 52 : 200);
+  }
+}
+
 // The last one answers a later question, and took exactly as long as the first picture.
 TEST(WayMeter, LateReportsOnWhatFollowedTheFirstPictureLeaveALimit) {
   const auto all_good = [](uint32_t) { return true; };

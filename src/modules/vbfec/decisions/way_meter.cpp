@@ -191,20 +191,22 @@ void WayMeter::Begin(const SentPicture& picture, int64_t now_ms) {
   const auto elapsed_ms = static_cast<double>(now_ms - picture.start_ms);
   const double parity_ms = spread_ms * picture.Bits() / picture.NeededBits();
   const double after_parity_ms = elapsed_ms - parity_ms;
-  if (after_parity_ms <= kLongestFirstMs) {
-    // Where others got lost before it, the queue was full all that time: more doesn't come through,
-    // and the way is shorter.
-    if (lost_share_ > 0 && after_parity_ms > 0 && now_ms - picture.left_ms > kLongestFirstMs) {
-      last_took_ms_ = static_cast<int64_t>(after_parity_ms);
-      length_.Shorten(last_took_ms_);
-      pace = picture.NeededBits() / elapsed_ms;
-    }
-    limit_.Begin(pace);
+  if (after_parity_ms > kLongestFirstMs) {
+    first_ = {picture.NeededBits(), now_ms - picture.start_ms};
+    limit_.BeginInDoubt(picture.NeededBits() / elapsed_ms, pace);
+    length_.Ask(now_ms - picture.left_ms, now_ms);
     return;
   }
-  first_ = {picture.NeededBits(), now_ms - picture.start_ms};
-  limit_.BeginInDoubt(picture.NeededBits() / elapsed_ms, pace);
-  length_.Ask(now_ms - picture.left_ms, now_ms);
+  // Where others got lost before it, the queue was probably full all that time: more doesn't come
+  // through, and the way is shorter.
+  if (lost_share_ > 0 && now_ms - picture.left_ms > kLongestFirstMs) {
+    pace = picture.NeededBits() / elapsed_ms;
+    if (after_parity_ms > 0) {
+      last_took_ms_ = static_cast<int64_t>(after_parity_ms);
+      length_.Shorten(last_took_ms_);
+    }
+  }
+  limit_.Begin(pace);
 }
 
 // With their parity pictures may come all the same. A longer way loses nothing, a way that only

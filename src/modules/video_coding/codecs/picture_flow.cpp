@@ -22,6 +22,7 @@ constexpr int64_t kSlowPictureMs = 500;  // from its first packet to the last
 constexpr int32_t kFecLevelOfSlowPictures = 5;
 constexpr int32_t kMostAttempts = 2;
 constexpr int32_t kMostUnconfirmed = 5;
+constexpr size_t kLargeKeyBytes = 4000;  // chance hardly loses more packets than its parity
 
 // Until the first `packets` have left.
 int64_t PassingMs(const PacketPlan& plan, int packets) {
@@ -99,7 +100,8 @@ int32_t PictureFlow::Pace() const {
 int32_t PictureFlow::KeyPace() const {
   int32_t halvings = any_confirmed_ ? unconfirmed_keys_ - 1 : unconfirmed_keys_;
   if (WasWide()) halvings = std::min(halvings, 1);
-  if (IsFirstLost()) halvings = std::max(halvings - 1, 0);  // once it may have been chance
+  // Once it may have been chance.
+  if (IsFirstLost() && !last_key_is_large_) halvings = std::max(halvings - 1, 0);
   if (halvings < 0) return Pace();
   const int32_t first = way_.limit_kbps == 0 ? kFirstPace : std::min(way_.limit_kbps, kFirstPace);
   return std::max(first >> halvings, kSlowestPace);
@@ -137,6 +139,7 @@ PacketPlan PictureFlow::OnPicture(uint32_t number, bool key_frame, size_t bytes,
   receivers->ReportSent({number, packets * packet_bytes, plan.data_packets * packet_bytes, start_ms,
                          start_ms + PassingMs(plan, plan.data_packets - 1)});
   last_is_key_ = key_frame;
+  if (key_frame) last_key_is_large_ = bytes > kLargeKeyBytes;
   if (!any_confirmed_) some_lost_ = false;  // this one may come through
   if (way_.is_overdue) attempts_ = std::min(attempts_ + 1, kMostAttempts);
   if (key_frame) unconfirmed_keys_ = std::min(unconfirmed_keys_ + 1, kMostUnconfirmed);

@@ -62,6 +62,7 @@ class PictureFlow {
   bool any_confirmed_ = false;
   int32_t attempts_ = 0;  // pictures sent although reports were overdue; each is slower
   int32_t unconfirmed_keys_ = 0;
+  bool last_key_is_large_ = false;
   bool last_is_key_ = false;
   int64_t left_ms_ = 0;  // when the last packet will have left
 };

@@ -172,7 +172,7 @@ inline const WayCase kWayCases[] = {
      12},
     {"PageAt60",
      Both({{.kbps = 60}}),
-     {{.from_s = 10, .to_s = 18, .window = 15, .voice_lost = 30}},
+     {{.from_s = 10, .to_s = 18, .window = 15, .voice_lost = 20}},
      {},
      100,
      1000,
