@@ -102,7 +102,18 @@ class CallEncoder : public VideoEncoder {
                          : std::max(last_small_ms_ + interval_ms, now_ms - interval_ms / 4);
     return true;
   }
-  PacketPlan PlanSmallStream(size_t bytes, int32_t fec_level) const {
+  // Before a picture of a small stream on which nobody reports. Whoever has lost one asks for a key
+  // picture. More of them would fill the ways on which pictures get lost.
+  bool IsSmallKeyDue() {
+    constexpr int64_t kShortestMs = 1000;
+    constexpr int64_t kLongestMs = 8000;  // for those whose requests get lost
+    const int64_t since_last_ms = TickTime::NowMs() - small_key_ms_;
+    const bool is_rare = small_interval_ms_ > kShortestMs;
+    return is_rare || since_last_ms >= kLongestMs ||
+           (since_last_ms >= kShortestMs && receivers_.TakeSmallStreamRequest());
+  }
+  PacketPlan PlanSmallStream(size_t bytes, bool key_frame, int32_t fec_level) {
+    if (key_frame) small_key_ms_ = TickTime::NowMs();
     constexpr int32_t kLeastKbps = 10, kSlowKbps = 50, kSparingKbps = 150;
     if (small_interval_ms_ == 0) {
       return PlanPackets(bytes, fec_level, small_stream_is_sparing_ ? kSparingKbps : 0);
@@ -123,6 +134,7 @@ class CallEncoder : public VideoEncoder {
   int64_t last_seen_main_ms_ = 0;
   std::optional<int64_t> somebody_came_ms_;  // whom no key picture has been sent for
   int64_t last_small_ms_ = 0;
+  int64_t small_key_ms_ = 0;              // when it last had a key picture
   int64_t small_interval_ms_ = 0;         // 0: it has all pictures
   bool small_stream_begins_ = false;      // for somebody, with this picture
   bool small_stream_is_sparing_ = false;  // leaves room on somebody's narrow way

@@ -322,6 +322,16 @@ void ReceiverFeedbackSet::RequestIntra(int32_t value) {
   }
 }
 
+bool ReceiverFeedbackSet::TakeSmallStreamRequest() {
+  bool is_asked = false;
+  for (const auto& [uid, receiver] : receivers_) {
+    if (!TakesSmallStream(*receiver.manager) || receiver.manager->GetIntraRequest() != 2) continue;
+    receiver.manager->SetIntraRequestFlag(0);
+    is_asked = true;
+  }
+  return is_asked;
+}
+
 // --- Rates ---
 
 bool ReceiverFeedbackSet::AnyNetworkStatistics() const {

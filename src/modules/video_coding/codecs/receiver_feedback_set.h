@@ -90,6 +90,8 @@ class ReceiverFeedbackSet {
   // 1 asked for on this side, 2 by a receiver, 0 not at all.
   int32_t IntraRequestState();
   void RequestIntra(int32_t value);
+  // Whether somebody has asked for a key picture of the small stream since the last time.
+  bool TakeSmallStreamRequest();
 
   // --- Rates in kbit/s ---
 

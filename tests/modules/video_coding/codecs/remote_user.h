@@ -11,6 +11,8 @@
 #include "modules/vbfec/back_channel/bc_manager.h"
 #include "modules/vbfec/decoder/fec_decoder_impl.h"
 #include "modules/video_coding/codecs/video_codecs.h"
+#include "modules/video_coding/main/receiving/decode_errors.h"
+#include "system_wrappers/tick_time.h"
 #include "tests/modules/video_coding/codecs/viewer.h"
 
 namespace OrvanRTC {
@@ -61,7 +63,13 @@ class RemoteUser final : public Viewer, public FecFrameReceiver {
     image.complete_frame = true;
     CodecSpecificInfo info;
     info.h264 = header.video.h264;
-    Decode(image, &info);
+    const int32_t result = Decode(image, &info);
+    if (result >= 0) {
+      errors_.End();
+    } else if (errors_.LastTooLong(result, TickTime::NowMs())) {
+      packets->send_intra_request();
+      errors_.End();
+    }
   }
   int32_t Decoded(int32_t id, I420VideoFrame& frame) override {
     Viewer::Decoded(id, frame);
@@ -75,6 +83,7 @@ class RemoteUser final : public Viewer, public FecFrameReceiver {
 
  private:
   const OnShown on_shown_;
+  DecodeErrors errors_;
   bool records_ = false;
   const std::shared_ptr<int> alive_ = std::make_shared<int>();
 };

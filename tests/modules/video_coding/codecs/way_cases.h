@@ -400,6 +400,7 @@ inline const WayCase kWayCases[] = {
     {"OneOfFourHas100",
      {kFree, kFree, kFree, {{.kbps = 100}}},
      {{.from_s = 5, .to_s = 20, .voice_lost = 13, .viewer = 4},
+      {.from_s = 5, .to_s = 20, .pictures = 4, .still_s = 3.5, .viewer = 4, .of = 2},
       {.from_s = 5, .to_s = 20, .pictures = 4.5, .viewer = 2}},
      OneLargeWindow(4)},
     // Others take all pictures of the small streams that he takes.

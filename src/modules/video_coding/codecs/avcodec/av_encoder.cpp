@@ -21,7 +21,7 @@ constexpr Tracer kTrace{kModuleVideoCoding};
 constexpr int32_t kStartKbps = 200;  // in the standard mode, until a rate is set
 constexpr int32_t kSyncInterval = 6;
 constexpr int32_t kSecondKeyFrameInterval = 6;
-constexpr int64_t kSlowKeyFrameIntervalMs = 4000;  // a loss is seen for no longer
+constexpr int32_t kNoKeyFrames = 1 << 30;  // but those that are requested
 constexpr int32_t kSecondSpsId = 10;
 constexpr int32_t kStrongestFecLevel = 1;
 constexpr int32_t kSparingKbps = 12;  // of the small stream, on narrow ways
@@ -242,26 +242,22 @@ int32_t AVEncoder::EncodeSecond(const I420VideoFrame& frame) {
   Control(second_.session.get(), kH264SetBitrate,
           small_stream_is_sparing_ ? kSparingKbps : control_.SecondKbps());
   const bool is_slow = small_interval_ms_ > 0;
-  // Its encoder leaves out what comes faster, whatever is asked for.
-  const auto shortest_ms = static_cast<int64_t>(1000 / second_.settings.f_max_fps);
-  const int64_t interval_ms = std::max(small_interval_ms_, shortest_ms);
   Control(second_.session.get(), kH264SetKeyframeInterval,
-          is_slow ? static_cast<int32_t>(kSlowKeyFrameIntervalMs / interval_ms)
-                  : kSecondKeyFrameInterval);
-  if (small_stream_begins_ && is_slow) {
+          is_slow ? kNoKeyFrames : kSecondKeyFrameInterval);
+  if (small_stream_begins_ || (is_slow && IsSmallKeyDue())) {
     Control(second_.session.get(), kH264RequestKeyFrame, 1);
   }
 
   const uint8_t* data = nullptr;
   const int32_t size = Code(second_, second_picture_, &data);
   if (size <= 0) return size < 0 ? kVcmError : kVcmOk;
-  // Nobody reports on this stream, and without its key picture nothing is seen until the next one.
+  // Without its key picture nothing is seen until the next one.
   const bool key_frame = LastPicture(second_.session.get()).key_frame;
   const int32_t fec_level = !key_frame || small_stream_floods_ ? 0
                             : small_stream_is_sparing_         ? kFecLevelOfNarrowWays
                                                                : kStrongestFecLevel;
   return Deliver(second_, frame, {data, static_cast<size_t>(size)},
-                 PlanSmallStream(static_cast<size_t>(size), fec_level));
+                 PlanSmallStream(static_cast<size_t>(size), key_frame, fec_level));
 }
 
 int32_t AVEncoder::Code(const Stream& stream, const I420VideoFrame& picture, const uint8_t** data) {

@@ -23,8 +23,6 @@ constexpr uint16_t kPictureIdMask = 0x7FFF;
 constexpr uint32_t kTicksPerSecond = 90000;
 constexpr uint32_t kRealTime = 1;  // deadline
 constexpr int32_t kNoReferenceItself = 4;
-constexpr int32_t kSparingKeyInterval = 20;  // pictures of the small stream, on narrow ways
-constexpr int32_t kRareKeyInterval = 40;
 constexpr int32_t kSparingQuantiser = 110;
 constexpr int32_t kCoarsestQuantiser = 124;
 constexpr int32_t kProtectedQuantiser = 60;  // leaves room for the parity
@@ -270,12 +268,9 @@ int32_t VP8EncoderImpl::EncodeSecond(const I420VideoFrame& frame, const I420Vide
                                      int64_t pts, uint32_t flags) {
   last_second_ms_ = TickTime::NowMs();
   // Whoever has no room for all of them reports on none.
-  if (!small_stream_is_sparing_) sparing_pictures_ = 0;
+  if (!small_stream_is_sparing_) small_key_ms_ = 0;
   const bool with_main_key = (flags & VP8_EFLAG_FORCE_KEY) != 0;
-  const int32_t key_interval = small_stream_floods_ ? kRareKeyInterval : kSparingKeyInterval;
-  if (small_stream_is_sparing_ && sparing_pictures_++ % key_interval == 0) {
-    flags = VP8_EFLAG_FORCE_KEY;
-  }
+  if (small_stream_is_sparing_ && IsSmallKeyDue()) flags = VP8_EFLAG_FORCE_KEY;
   const vid_codec_extra_t& main = main_.context.extra;
   vid_codec_extra_t& second = second_.context.extra;
   second.ids_supplied = 1;
@@ -304,8 +299,9 @@ int32_t VP8EncoderImpl::EncodeSecond(const I420VideoFrame& frame, const I420Vide
   const int32_t fec_level = small_stream_is_sparing_ ? 0
                             : as_main                ? BcManager::GetInstance()->GetFecRatioLevel()
                                                      : receivers_.SmallStreamFecLevel();
-  return Deliver(frame, (*coded & VID_FRAME_IS_KEY) != 0, main.frame_id, 1,
-                 PlanSmallStream(encoded_.size(), fec_level));
+  const bool key_frame = (*coded & VID_FRAME_IS_KEY) != 0;
+  return Deliver(frame, key_frame, main.frame_id, 1,
+                 PlanSmallStream(encoded_.size(), key_frame, fec_level));
 }
 
 bool VP8EncoderImpl::Code(Stream* stream, const I420VideoFrame& picture, int64_t pts,

@@ -93,8 +93,7 @@ class VP8EncoderImpl final : public CallEncoder {
   YuvTestInput test_input_;
   I420VideoFrame test_picture_;
   std::optional<int64_t> last_delivery_ms_;
-  int32_t sparing_pictures_ = 0;  // of the small stream, on narrow ways
-  int64_t last_second_ms_ = 0;    // when a picture of it was coded
+  int64_t last_second_ms_ = 0;  // when a picture of it was coded
 };
 
 }  // namespace OrvanRTC

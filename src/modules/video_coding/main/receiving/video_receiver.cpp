@@ -12,9 +12,6 @@ namespace {
 constexpr int64_t kStatisticsPeriodMs = 1000;
 constexpr int64_t kNackPeriodMs = 10;
 constexpr uint32_t kTicksPerMs = 90;
-// A run of failures asks for a key frame after so long; a single one never does.
-constexpr int64_t kMaxErrorsMs = 500;
-constexpr int64_t kMaxErrorsWithoutReferencesMs = 300;
 
 // Kinds of SetVideoProtection that concern the receiving side.
 constexpr int32_t kProtectNack = 0;
@@ -248,25 +245,21 @@ void VideoReceiver::ResetWhenWanted() {
 int32_t VideoReceiver::AnswerDecodeResult(const VCMEncodedFrame& frame, int32_t result) {
   const uint64_t next_picture_id = decoded_.LastReceivedPictureId() + 1;
   if (result >= 0 || result == kVcmSliceLossIndicationRequired) {
-    decode_errors_since_ms_ = -1;
+    decode_errors_.End();
     const bool slice_lost = result < 0 || result == kVcmRequestSliceLossIndication;
     return slice_lost ? RequestSliceLossIndication(next_picture_id) : result;
   }
   const auto uid = static_cast<uint32_t>(id_);
-  const int64_t now_ms = clock_->NowMs();
-  if (decode_errors_since_ms_ < 0) decode_errors_since_ms_ = now_ms;
   trace_.Error("Failed to decode frame %u, return error code is %d uid (%u)", frame.image.timestamp,
                result, uid);
-  const int64_t errors_ms = now_ms - decode_errors_since_ms_;
-  if (result == kVcmReferencesNotInitialized && errors_ms > kMaxErrorsWithoutReferencesMs) {
+  if (!decode_errors_.LastTooLong(result, clock_->NowMs())) return result;
+  if (result == kVcmReferencesNotInitialized) {
     trace_.Info("For bcm uninit err, Intra Request for uid (%u)", uid);
-  } else if (errors_ms > kMaxErrorsMs) {
-    trace_.Info("For other decode err, Intra Request for uid (%u)", uid);
   } else {
-    return result;
+    trace_.Info("For other decode err, Intra Request for uid (%u)", uid);
   }
   const int32_t request = RequestKeyFrame();
-  if (request == kVcmOk) decode_errors_since_ms_ = -1;
+  if (request == kVcmOk) decode_errors_.End();
   return request;
 }
 

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "common/host_object.h"
+#include "modules/video_coding/main/receiving/decode_errors.h"
 #include "modules/video_coding/main/receiving/decoder_database.h"
 #include "modules/video_coding/main/receiving/exclusive_use.h"
 #include "modules/video_coding/main/receiving/receiver.h"
@@ -116,7 +117,7 @@ class VideoReceiver {
   ExclusiveUse decoders_;  // of what follows
   VCMDecoderDatabase database_;
   std::unique_ptr<VCMGenericDecoder> dual_decoder_;
-  int64_t decode_errors_since_ms_ = -1;  // -1: the last frame was decoded
+  DecodeErrors decode_errors_;
 
   std::atomic<bool> initialized_ = false;
   std::atomic<KeyRequestMode> key_request_mode_ = kKeyOnError;

@@ -441,5 +441,25 @@ TEST_F(AVEncoderTest, SecondStream) {
   EXPECT_EQ(Send(), "key 0");
 }
 
+TEST_F(AVEncoderTest, WhoLostASmallPictureIsHelpedByAKeyPicture) {
+  Start();
+  receiver_.manager->SetLowStreamRequest(1);
+  encoder_.AddStream(1, receiver_.manager);
+  BcManager::SetDualStreamMode(true);
+  const auto key_pictures = [this](int seconds, bool asks) {
+    constexpr int kPictures = 5;  // a second
+    int count = 0;
+    for (int i = 0; i < kPictures * seconds; ++i) {
+      receiver_.AskForFrameRate(kPictures);
+      if (asks) receiver_.AskForKeyFrame();
+      count += Send(1000 / kPictures).find("+key") != std::string::npos;
+    }
+    return count;
+  };
+  EXPECT_EQ(key_pictures(6, false), 1) << "to begin with";
+  EXPECT_EQ(key_pictures(6, true), 6) << "each costs as much as ten others";
+  EXPECT_EQ(key_pictures(16, false), 2) << "a request may get lost";
+}
+
 }  // namespace
 }  // namespace OrvanRTC
