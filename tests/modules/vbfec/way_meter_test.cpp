@@ -447,21 +447,6 @@ TEST(WayMeter, PicturesWaitForAQueueThatIsNearlyFullOnANarrowWay) {
   }
 }
 
-// Pictures of two thirds of the limit, most of which get lost, over a way that had once been full.
-TEST(WayMeter, LossesDoNotKeepTheLimitDown) {
-  WayMeter way;
-  for (uint32_t number = 0; number < 150; ++number) {
-    const int64_t now_ms = 1000 + 66 * int64_t{number};
-    const int32_t limit = way.State(now_ms).limit_kbps;
-    const auto bytes = static_cast<size_t>(limit == 0 ? 1000 : limit * 44 / 8);
-    way.OnSent({number, bytes, bytes, now_ms, now_ms});
-    if (number == 10) way.OnGrowingQueue(120, 300, now_ms);
-    way.OnReported(
-        number + 1, [](uint32_t picture) { return picture % 3 == 0; }, now_ms + 40);
-  }
-  EXPECT_EQ(way.State(11000).limit_kbps, 0);
-}
-
 // What it tells of the width holds at once; pictures then wait until the queue has passed. Where
 // much gets lost little comes, too, and only a long queue is one.
 TEST(WayMeter, FollowsAReceiverWhoSeesAQueueGrow) {

@@ -102,7 +102,6 @@ void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
   latest_ms_ = std::max(latest_ms_, took_ms);
   const int64_t later_ms = took_ms - std::exchange(last_took_ms_, took_ms);
   const auto elapsed_ms = static_cast<double>(now_ms - std::exchange(last_report_ms_, now_ms));
-  const double left_bits = std::exchange(left_bits_, 0);
   if (first) {
     Begin(picture, now_ms);
     return;
@@ -126,7 +125,7 @@ void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
   if (is_full_) {
     SetFull(width->kbps, width->free_ms, 1, now_ms);
   } else {
-    OnNoWidth(left_bits, elapsed_ms, now_ms);
+    OnNoWidth(picture, elapsed_ms, now_ms);
   }
   if (!limit_.IsNarrow()) wide_took_ms_ = length_.LeastMs();
   if (finding == WayLength::Finding::kMayBeLonger) {
@@ -262,7 +261,7 @@ bool WayMeter::PassesAtOnce() const {
 }
 
 // The report may be late all the same.
-void WayMeter::OnNoWidth(double left_bits, double elapsed_ms, int64_t now_ms) {
+void WayMeter::OnNoWidth(const SentPicture& picture, double elapsed_ms, int64_t now_ms) {
   const double seconds = std::min(elapsed_ms, 500.0) / 1000;
   const int64_t late_ms = LateMs(now_ms);
   const auto newest_ms = static_cast<double>(late_ms);
@@ -286,7 +285,8 @@ void WayMeter::OnNoWidth(double left_bits, double elapsed_ms, int64_t now_ms) {
   }
   if (!jitter_.IsLarge() && newest_ms > kLateMs + 2 * jitter_.Ms()) return;
   // Where reports scatter, the time since the last one says nothing.
-  const double used = jitter_.IsLarge() ? 1 : left_bits / std::max(limit_.Kbps() * elapsed_ms, 1.0);
+  const double used =
+      jitter_.IsLarge() ? 1 : picture.Bits() / std::max(limit_.Kbps() * elapsed_ms, 1.0);
   limit_.OnCalm({.seconds = seconds,
                  .used = used,
                  .passes_at_once = PassesAtOnce(),

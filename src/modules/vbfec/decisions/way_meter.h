@@ -43,7 +43,6 @@ class WayMeter {
       if (!good && !length_.IsKnown() && picture.number + 1 == end) break;
       if (!is_full_) lost_share_ += ((good ? 0 : 1) - lost_share_) / 16;
       lost_before_ |= !good;
-      left_bits_ += picture.Bits();
       trials_.OnPicture(picture);
       if (!good) {
         limit_.OnLost();
@@ -90,7 +89,7 @@ class WayMeter {
   void OnOldQueue(const SentPicture& picture, int64_t now_ms);
   void HoldWhileLater(int64_t later_ms, int64_t now_ms);
   void AskForLength(int64_t now_ms);
-  void OnNoWidth(double left_bits, double elapsed_ms, int64_t now_ms);
+  void OnNoWidth(const SentPicture& picture, double elapsed_ms, int64_t now_ms);
   void SetFull(double kbps, double free_ms, size_t first, int64_t now_ms);
   bool PassesAtOnce() const;
 
@@ -117,7 +116,6 @@ class WayMeter {
   bool is_late_ = false;  // for certain
   bool is_full_ = false;  // as a width explains
   bool lost_before_ = false;
-  double left_bits_ = 0;  // of the pictures since then, also those that got lost
   // Averages of the last few.
   double late_ms_ = 0;
   double passed_ms_ = 0, passed_bits_ = 0;  // from one to the next
