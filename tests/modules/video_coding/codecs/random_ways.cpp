@@ -1,15 +1,18 @@
 // Calls of a minute over random ways, with both codecs: a few lines say how they were, and against
-// the figures of another state of the engine a list names the ways that have become worse. A single
-// way shows what each user got in each second.
+// the figures of another state of the engine which means have become worse by more than chance. A
+// single way shows what each user got in each second.
 #include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cctype>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
 #include <functional>
+#include <limits>
 #include <map>
 #include <new>
 #include <sstream>
@@ -25,6 +28,7 @@ namespace {
 
 constexpr double kLengthS = 60;
 constexpr uint32_t kMostUsers = 6;
+constexpr uint32_t kLastWay = 9999;
 constexpr const char* kSceneNames[] = {"film", "person", "page"};  // as kScenes
 
 struct Options {
@@ -43,10 +47,10 @@ Options ReadOptions(const std::vector<std::string>& words) {
   Options options;
   for (size_t i = 0; i < words.size(); ++i) {
     const std::string& word = words[i];
-    if (const int numbers = sscanf(word.c_str(), "%u-%u", &options.first, &options.last);
-        numbers > 0) {
+    if (isdigit(static_cast<unsigned char>(word[0]))) {
+      const int numbers = sscanf(word.c_str(), "%u-%u", &options.first, &options.last);
       if (numbers == 1) options.last = options.first;
-      if (options.last < options.first) Fail(word + " names no way");
+      if (options.last < options.first || options.last > kLastWay) Fail(word + " names no way");
       continue;
     }
     if (word != "--users" && word != "--out" && word != "--against") {
@@ -161,16 +165,17 @@ Directions DirectionsOf(const std::vector<Call>& calls) {
 
 struct Column {
   const char* name;
-  int width, digits;
+  int digits;
   double WayFigures::*field;
+  bool more_is_better;
 };
 constexpr Column kColumns[] = {
-    {"pictures/s", 10, 2, &WayFigures::pictures},
-    {"each dB", 9, 2, &WayFigures::psnr},
-    {"window dB", 11, 2, &WayFigures::window},
-    {"still s", 9, 2, &WayFigures::still_s},
-    {"voice lost %", 14, 2, &WayFigures::voice_lost},
-    {"95 % within ms", 16, 0, &WayFigures::voice_ms},
+    {"pictures/s", 2, &WayFigures::pictures, true},
+    {"each dB", 2, &WayFigures::psnr, true},
+    {"window dB", 2, &WayFigures::window, true},
+    {"still s", 2, &WayFigures::still_s, false},
+    {"voice lost %", 2, &WayFigures::voice_lost, false},
+    {"95 % within ms", 0, &WayFigures::voice_ms, false},
 };
 
 // Those of the wanted directions; others may stand beside them.
@@ -196,8 +201,11 @@ Directions ReadFigures(const std::string& file, const Directions& wanted) {
   return directions;
 }
 
-void WriteFigures(const std::string& file, const Directions& directions) {
-  std::ofstream lines(file);
+// Appending finds out whether the file can be written, and leaves what it has.
+void WriteFigures(const std::string& file, const Directions& directions,
+                  std::ios::openmode mode = std::ios::trunc) {
+  std::ofstream lines(file, std::ios::out | mode);
+  lines.precision(std::numeric_limits<double>::max_digits10);
   for (const auto& [direction, figures] : directions) {
     lines << direction.way << ' ' << direction.codec << ' ' << direction.users << ' '
           << direction.viewer << ' ' << direction.of;
@@ -207,33 +215,71 @@ void WriteFigures(const std::string& file, const Directions& directions) {
   if (!lines.flush()) Fail("can't write " + file);
 }
 
-// --- What is printed ---
-
-void PrintMeans(const char* name, const Directions& directions,
-                const std::function<bool(const Direction&)>& counts) {
-  WayFigures sum;
-  int count = 0;
-  for (const auto& [direction, figures] : directions) {
-    if (!counts(direction)) continue;
-    ++count;
-    for (const Column& column : kColumns) sum.*column.field += figures.*column.field;
+Directions ChangesOf(const Directions& now, const Directions& before) {
+  Directions changes = now;
+  for (auto& [direction, change] : changes) {
+    const WayFigures& was = before.at(direction);
+    for (const Column& column : kColumns) change.*column.field -= was.*column.field;
   }
-  if (count == 0) return;
-  printf("%-22s", name);
-  for (const Column& column : kColumns) {
-    printf("%*.*f", column.width, column.digits, sum.*column.field / count);
-  }
-  printf("%12d\n", count);
+  return changes;
 }
 
-// before: may be empty.
-void PrintTable(const Directions& now, const Directions& before) {
+struct Mean {
+  double value = 0;
+  double error = 0;  // its standard error; infinite where there is a single way
+};
+
+// All directions of a way have the same calls, so the ways are what differs by chance.
+Mean MeanOf(const Directions& directions, const Column& column) {
+  const auto count = static_cast<double>(directions.size());
+  Mean mean;
+  for (const auto& [unused, figures] : directions) mean.value += figures.*column.field / count;
+  std::map<uint32_t, double> deviations;
+  for (const auto& [direction, figures] : directions) {
+    deviations[direction.way] += (figures.*column.field - mean.value) / count;
+  }
+  double sum = 0;
+  for (const auto& [unused, deviation] : deviations) sum += deviation * deviation;
+  const auto ways = static_cast<double>(deviations.size());
+  mean.error = ways > 1 ? std::sqrt(sum * ways / (ways - 1)) : INFINITY;
+  return mean;
+}
+
+// --- What is printed ---
+
+void PrintMeans(const std::string& name, const Directions& directions) {
+  printf("%-22s", name.c_str());
+  for (const Column& column : kColumns) {
+    const Mean mean = MeanOf(directions, column);
+    printf("%9.*f", column.digits, mean.value);
+    std::isfinite(mean.error) ? printf(" ±%-5.*f", column.digits, mean.error) : printf("%7s", "");
+  }
+  printf("%12zu\n", directions.size());
+}
+
+// before: may be empty. Answers which means are worse by more than two standard errors.
+std::string PrintTable(const Directions& now, const Directions& before) {
   printf("%-22s", "");
-  for (const Column& column : kColumns) printf("%*s", column.width, column.name);
+  for (const Column& column : kColumns) printf("%16s", column.name);
   printf("%12s\n", "directions");
+  std::string worse;
   const auto print = [&](const std::string& name, const auto& counts) {
-    if (!before.empty()) PrintMeans((name + ", before").c_str(), before, counts);
-    PrintMeans(name.c_str(), now, counts);
+    const auto counted = [&](Directions directions) {
+      std::erase_if(directions, [&](const auto& one) { return !counts(one.first); });
+      return directions;
+    };
+    const Directions these = counted(now);
+    if (these.empty()) return;
+    if (!before.empty()) PrintMeans(name + ", before", counted(before));
+    PrintMeans(name, these);
+    if (before.empty()) return;
+    const Directions changes = ChangesOf(these, before);
+    PrintMeans("  change", changes);
+    for (const Column& column : kColumns) {
+      const Mean change = MeanOf(changes, column);
+      const double loss = column.more_is_better ? -change.value : change.value;
+      if (loss > 2 * change.error) worse += "  " + name + ": " + column.name + "\n";
+    }
   };
   for (size_t scene = 0; scene < std::size(kScenes); ++scene) {
     for (const std::string codec : {"H264", "VP8"}) {
@@ -247,9 +293,10 @@ void PrintTable(const Directions& now, const Directions& before) {
   });
   print("groups", [](const Direction& one) { return one.users > 2; });
   print("all", [](const Direction&) { return true; });
+  return worse;
 }
 
-// 1 is clearly worse: 15 % fewer pictures, 2 dB less in the window, 2 points more voice lost, or
+// 1 is a large change: 15 % fewer pictures, 2 dB less in the window, 2 points more voice lost, or
 // still for 2 s longer.
 double WorseBy(const WayFigures& now, const WayFigures& before) {
   return std::max({(before.pictures - now.pictures) / std::max(before.pictures, 0.1) / 0.15,
@@ -257,17 +304,19 @@ double WorseBy(const WayFigures& now, const WayFigures& before) {
                    (now.still_s - before.still_s) / 2});
 }
 
-void PrintWorse(const Directions& now, const Directions& before) {
-  std::multimap<double, Direction, std::greater<>> worse;
-  size_t better = 0;
+// Which single directions have lost most, as places to look at.
+void PrintLargestLosses(const Directions& now, const Directions& before) {
+  std::multimap<double, Direction, std::greater<>> losses;
+  size_t gains = 0;
   for (const auto& [direction, figures] : now) {
     const WayFigures& was = before.at(direction);
     const double by = WorseBy(figures, was);
-    if (by >= 1) worse.emplace(by, direction);
-    better += WorseBy(was, figures) >= 1;
+    if (by >= 1) losses.emplace(by, direction);
+    gains += WorseBy(was, figures) >= 1;
   }
-  printf("clearly better: %zu, clearly worse: %zu\n", better, worse.size());
-  for (const auto& [by, direction] : worse) {
+  printf("single directions, of which one in four changes much by chance: %zu gained, %zu lost\n",
+         gains, losses.size());
+  for (const auto& [by, direction] : losses) {
     const WayFigures& is = now.at(direction);
     const WayFigures& was = before.at(direction);
     printf(
@@ -283,6 +332,7 @@ int Main(const Options& options) {
   std::vector<Call> calls = CallsOf(options);
   Directions before;
   if (!options.against.empty()) before = ReadFigures(options.against, DirectionsOf(calls));
+  if (!options.out.empty()) WriteFigures(options.out, {}, std::ios::app);
   const bool is_single = options.first == options.last;
   RunAll(&calls, is_single);
 
@@ -297,9 +347,14 @@ int Main(const Options& options) {
     }
   }
   const Directions now = DirectionsOf(calls);
-  PrintTable(now, before);
+  std::erase_if(before, [&](const auto& one) { return !now.contains(one.first); });
+  const std::string worse = PrintTable(now, before);
   if (!options.out.empty()) WriteFigures(options.out, now);
-  if (!before.empty()) PrintWorse(now, before);
+  if (!before.empty()) {
+    printf("worse by more than two standard errors:%s%s", worse.empty() ? " nothing\n" : "\n",
+           worse.c_str());
+    PrintLargestLosses(now, before);
+  }
   return crashed > 0 ? 1 : 0;
 }
 
