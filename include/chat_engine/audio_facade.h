@@ -98,7 +98,8 @@ struct AudioFrameInfo {
 // process are told apart by their threads.
 class AudioFrameObserver {
  public:
-  // What the microphone gave, or silence with the external device; false keeps it from being sent.
+  // What the microphone gave; false keeps it from being sent. With "useAudioExternalDevice" in the
+  // profile it is silence, and a host with a sound device of its own writes the voice here.
   virtual bool OnRecordedFrame(AudioFrameInfo& frame) = 0;
   virtual bool OnPlayoutFrame(AudioFrameInfo& frame) = 0;  // the mix that goes to the speaker
   virtual bool OnUserFrame(uint32_t uid, AudioFrameInfo& frame) = 0;  // one user before mixing

@@ -54,10 +54,10 @@ class ParameterResult {
 
 // One engine. A call needs InitAudio, the audio facade's setTransport, and StartCall, which may
 // come again after StopCall. Pictures need EnableVideo, the video engine's setHostVideoTransport,
-// and startCapture; each user who shall be seen needs a window (userManagerBindUserView). Two
-// engines with pictures take two processes. Users have ids of the host's choice above 0, the same
-// for voice and pictures. Terminate, EnableVideo and destroyChatEngine must not run beside other
-// operations.
+// and startCapture; each user who shall be seen needs a window (userManagerBindUserView), while a
+// VideoFrameObserver gets everybody's pictures without one. Two engines with pictures take two
+// processes. Users have ids of the host's choice above 0, the same for voice and pictures.
+// Terminate, EnableVideo and destroyChatEngine must not run beside other operations.
 class ChatEngine {
  public:
   virtual ~ChatEngine() = default;
