@@ -213,7 +213,8 @@ class VideoEngine {
   // Refused from within SendVideoPacket.
   virtual int32_t setCodec(int32_t index) = 0;
   // 0 VP8, 1 H.264, in the mode that is on. Refuses what codecs have no level for: sizes beyond
-  // 36864 blocks of 16x16, such as 4096x2304.
+  // 36864 blocks of 16x16, such as 4096x2304. A share is shown whole: until it ends the size is the
+  // most that it may have.
   virtual int32_t setCodec(int32_t index, int32_t width, int32_t height) = 0;
   // The same for the size alone; the longer side is taken for the width.
   virtual int32_t setCodecResolution(int32_t width, int32_t height) = 0;

@@ -30,7 +30,20 @@ bool CanBeSent(int32_t width, int32_t height) {
 }  // namespace
 
 int32_t VideoEngineImpl::setCodec(int32_t index, int32_t width, int32_t height) {
-  return ChangeCodec({.index = index, .size = PictureSize{width, height}});
+  return ChangeSize(index, {width, height});
+}
+
+// A share is shown whole, and as large as the size allows until it ends.
+int32_t VideoEngineImpl::ChangeSize(std::optional<int32_t> index, const PictureSize& size) {
+  if (!CanBeSent(size.width, size.height)) {
+    trace_.Error("%s: no picture can be sent with %d x %d", kSetCodec, size.width, size.height);
+    return -1;
+  }
+  CodecChange change = {.index = index};
+  if (!IsSharing()) change.size = size;
+  if (ChangeCodec(change) != 0) return -1;
+  LimitShare(size);  // also one that has just begun
+  return 0;
 }
 
 int32_t VideoEngineImpl::ChangeCodec(const CodecChange& change) {
@@ -51,7 +64,7 @@ void VideoEngineImpl::FollowSettings() {
   if (!settings_are_due_ || transport_.IsInUse()) return;
   settings_are_due_ = false;  // before, since this may be refused, too
   ChangeCodec({});
-  setMaxVideoBitrate(max_bitrate_);
+  SetMaxBitrate(max_bitrate_);
 }
 
 int32_t VideoEngineImpl::ChangeCodecLocked(const CodecChange& change) {
@@ -64,10 +77,6 @@ int32_t VideoEngineImpl::ChangeCodecLocked(const CodecChange& change) {
   if (VideoCodingModule::GetCodec(index, &codec) != 0) {
     trace_.ApiCall("%s: Could not get codec for index: %u", kSetCodec,
                    static_cast<uint32_t>(index));
-    return -1;
-  }
-  if (!CanBeSent(width, height)) {
-    trace_.Error("%s: no picture can be sent with %d x %d", kSetCodec, width, height);
     return -1;
   }
   if (codec.type == kVideoCodecH264) {  // has no odd sizes; the picture is scaled to the next one
@@ -198,9 +207,9 @@ int32_t VideoEngineImpl::setCodecResolution(int32_t width, int32_t height) {
     std::swap(width, height);
   }
   trace_.Info("%s: set to %d x %d", kName, width, height);
-  if (width == target_width_ && height == target_height_) return 0;
+  if (width == target_width_ && height == target_height_ && !IsSharing()) return 0;
   // Also for VP8, which takes smaller pictures as they come, but would ask for its own size again.
-  return ChangeCodec({.size = PictureSize{width, height}});
+  return ChangeSize({}, {width, height});
 }
 
 int32_t VideoEngineImpl::setCodecRates(int32_t, int32_t frame_rate) {
@@ -227,14 +236,23 @@ int32_t VideoEngineImpl::setCodecRates(int32_t, int32_t frame_rate) {
 }
 
 int32_t VideoEngineImpl::setMaxVideoBitrate(int32_t bits_per_second) {
-  trace_.Info("%s: max bitrate=%d", "orvan::media::VideoEngine::setMaxVideoBitrate",
-              bits_per_second);
   if (!CheckInit("setMaxVideoBitrate")) return -1;
   if (bits_per_second > 0 && bits_per_second < kLeastMaxBitrate) {
     trace_.Error("%s: nobody can see a picture of %d bit/s",
                  "orvan::media::VideoEngine::setMaxVideoBitrate", bits_per_second);
     return -1;
   }
+  {
+    std::lock_guard<std::mutex> guard(source_lock_);
+    host_bitrate_ = bits_per_second;
+    if (camera_settings_ && !CustomCodecModeFlag) camera_settings_->max_bitrate = bits_per_second;
+  }
+  return SetMaxBitrate(bits_per_second);
+}
+
+int32_t VideoEngineImpl::SetMaxBitrate(int32_t bits_per_second) {
+  trace_.Info("%s: max bitrate=%d", "orvan::media::VideoEngine::setMaxVideoBitrate",
+              bits_per_second);
   if (max_bitrate_supported_ > 0) {
     bits_per_second =
         static_cast<int32_t>(std::min(static_cast<uint32_t>(bits_per_second),

@@ -107,7 +107,7 @@ int32_t VideoEngineImpl::init() {
   inited_ = true;
 
   max_bitrate_supported_ = ReadMaxBitrate();
-  if (max_bitrate_supported_ > 0) setMaxVideoBitrate(max_bitrate_supported_);
+  if (max_bitrate_supported_ > 0) SetMaxBitrate(max_bitrate_supported_);
   setCodec(codec_index_, target_width_, target_height_);
   local_mirror_ = ProfileBool("localVideoMirroring", true);
   remote_mirror_ = ProfileBool("remoteVideoMirroring", false);

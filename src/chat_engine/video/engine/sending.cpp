@@ -89,6 +89,9 @@ int32_t VideoEngineImpl::SendData(FrameType frame_type, uint8_t payload_type, ui
                                   const FragmentationHeader* fragmentation,
                                   const RTPVideoHeader* video_header, int32_t frame_number,
                                   int32_t stream) {
+  if (!CustomCodecModeFlag) {  // it goes into the packets as they are built
+    rtp_rtcp_->SetVideoRotation(static_cast<uint8_t>(SendOrientation()));
+  }
   const int32_t result =
       packer_->SendData(frame_type, payload_type, timestamp, capture_time_ms, payload,
                         fragmentation, video_header, frame_number, stream);
@@ -103,7 +106,8 @@ int32_t VideoEngineImpl::SendOrientation() const {
     return ((capture_device_index_ != 0 ? base + degrees : base - degrees + 360) / 90) & 3;
   };
   if (const std::optional<int32_t> pushed = ExternalSourceRotation()) return (*pushed / 90) & 3;
-  return turns(ProfileCustomRotation() ? capture_rotation_.load() : view_orientation_ * 90);
+  if (!ProfileCustomRotation()) return turns(view_orientation_ * 90);
+  return turns(sends_share_ ? 0 : capture_rotation_.load());
 }
 
 int32_t VideoEngineImpl::SendPacket(std::span<uint8_t> packet, int32_t frame_type,
@@ -120,12 +124,9 @@ int32_t VideoEngineImpl::SendPacket(std::span<uint8_t> packet, int32_t frame_typ
   VideoStatsIncrement(stream == 0 ? kStatsToSendVPacksMaster : kStatsToSendVPacksSmall);
   sent_counts_.OnPacket(stream, packet.size(), frame_number);
 
-  const int32_t orientation = SendOrientation();
   const bool custom = CustomCodecModeFlag;
-  if (!custom) {
-    rtp_rtcp_->SetVideoRotation(static_cast<uint8_t>(orientation));
-  } else if (packet.size() > 1) {
-    packet[1] = static_cast<uint8_t>((packet[1] & ~3) | orientation);
+  if (custom && packet.size() > 1) {
+    packet[1] = static_cast<uint8_t>((packet[1] & ~3) | SendOrientation());
   }
   const int32_t stream_code = channel_profile_type_ != 0 ? kLiveStream : stream;
   const VideoPacketInfo info = {

@@ -195,6 +195,7 @@ class VideoEngineImpl final : public VideoEngineControl,
     std::optional<PictureSize> size = {};
     std::optional<int32_t> frame_rate = {};
   };
+  int32_t ChangeSize(std::optional<int32_t> index, const PictureSize& size);  // for the host
   int32_t ChangeCodec(const CodecChange& change);
   int32_t ChangeCodecLocked(const CodecChange& change);
   // False: refused, and what was sent before goes on. `current` is null when nothing was.
@@ -202,6 +203,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   // Before each picture: makes up for a change that was refused, and gives the encoder what a share
   // has changed or left.
   void FollowSettings();
+  int32_t SetMaxBitrate(int32_t bits_per_second);
   void ChooseStreamCount();  // one or two, as somebody takes the low one
   bool AskFrameObserver(I420VideoFrame& frame);
   int32_t SendOrientation() const;  // in quarter turns
@@ -257,6 +259,10 @@ class VideoEngineImpl final : public VideoEngineControl,
   int32_t CreateSource(bool same_camera, int32_t* capture_id);
   int32_t StartSource(int32_t capture_id, const CaptureRequest* wanted);
   void FollowShare(PictureSize captured);
+  void UseShareSettings();  // under source_lock_, as the next one
+  void FitShareIntoLimit();
+  bool IsSharing();
+  void LimitShare(const PictureSize& limit);  // until it ends
   void ReadOrientation();
   void PrepareStreams();
   int32_t StopSource();
@@ -341,6 +347,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   std::atomic<bool> local_send_{true};
   std::atomic<int32_t> capture_device_index_{0};  // 0.. cameras, 1024 engine-fed, 2048, 2049 screen
   std::atomic<int32_t> orientation_base_{90};     // degrees, of the camera
+  std::atomic<bool> sends_share_{false};          // from its start to that of the next source
   std::atomic<int32_t> view_orientation_{0};      // quarter turns, of the host's window
   std::atomic<int32_t> capture_rotation_{0};      // degrees
   std::atomic<int32_t> load_state_{1};            // 0: little can be sent
@@ -352,11 +359,13 @@ class VideoEngineImpl final : public VideoEngineControl,
   std::atomic<bool> prefer_capture_size_{true};
   std::atomic<intptr_t> shared_window_{0};
   std::atomic<bool> capture_in_audience_{false};  // it was stopped as the user joined the audience
-  std::mutex source_lock_;                        // guards the next four; taken alone
+  std::mutex source_lock_;                        // guards the next six; taken alone
   SavedSource before_share_;
   std::optional<SizeAndRate> camera_settings_;  // while those of a share are in their place
   PictureSize share_size_;                      // of the last picture
   int32_t share_pictures_ = 0;                  // of this size, up to a limit
+  PictureSize share_limit_;                     // what it has to fit into
+  int32_t host_bitrate_ = 0;                    // that the host has set; 0 or less: none
   std::atomic<bool> remote_video_started_{false};
   std::atomic<bool> local_rendering_{false};
   std::atomic<bool> local_mirror_{true};

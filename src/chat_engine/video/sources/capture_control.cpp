@@ -17,16 +17,26 @@ constexpr int32_t kWindowDevice = 2049;
 
 bool IsShare(int32_t device) { return device == kScreenDevice || device == kWindowDevice; }
 
-// A share is sent with at most 1280 pixels on its longer side.
+constexpr int32_t kLongestSide = 1280;  // of a share, as it is sent
+
+PictureSize InFours(PictureSize size) {
+  return {std::max(size.width & ~3, 4), std::max(size.height & ~3, 4)};
+}
+
 PictureSize FitShare(PictureSize size) {
-  constexpr int32_t kLongestSide = 1280;
   int32_t& longer = size.width < size.height ? size.height : size.width;
   int32_t& shorter = size.width < size.height ? size.width : size.height;
   if (longer > kLongestSide) {
     shorter = FloatToInt32(static_cast<float>(shorter) / static_cast<float>(longer) * kLongestSide);
     longer = kLongestSide;
   }
-  return {size.width & ~3, size.height & ~3};
+  return InFours(size);
+}
+
+// The same picture where it has to be smaller.
+PictureSize FitInto(const PictureSize& limit, const PictureSize& size) {
+  return InFours({std::min({size.width, limit.width, size.width * limit.height / size.height}),
+                  std::min({size.height, limit.height, size.height * limit.width / size.width})});
 }
 
 int32_t ShareBitrate(PictureSize size) { return size.width * size.height / 230400 * 300000; }
@@ -153,17 +163,18 @@ int32_t VideoEngineImpl::StartSource(int32_t capture_id, const CaptureRequest* w
   if (IsShare(device)) {
     const PictureSize size = FitShare(capturer->SourceSize());
     std::lock_guard<std::mutex> guard(source_lock_);
-    if (!camera_settings_) camera_settings_ = {target_width_, target_height_, max_bitrate_};
-    target_width_ = size.width;
-    target_height_ = size.height;
-    max_bitrate_ = ShareBitrate(size);
+    if (!camera_settings_) {
+      camera_settings_ = {target_width_, target_height_, max_bitrate_};
+      share_limit_ = {kLongestSide, kLongestSide};
+    }
     share_size_ = size;
     share_pictures_ = kSettledPictures;
+    UseShareSettings();
   }
   const int32_t width = target_width_;
   const int32_t height = target_height_;
   ChangeCodec({.size = PictureSize{width, height}});
-  setMaxVideoBitrate(max_bitrate_);
+  SetMaxBitrate(max_bitrate_);
   capturer->SetTargetSize(width, height);
   capturer->SetFrameRateCap(true);
 
@@ -177,8 +188,8 @@ int32_t VideoEngineImpl::StartSource(int32_t capture_id, const CaptureRequest* w
     request.max_frame_rate = target_frame_rate_;
     trace_.Info("Wanted %dx%d @%d fps", request.width, request.height, request.max_frame_rate);
   }
+  ReadOrientation();  // which the first picture needs
   const int32_t result = capturer->Start(request);
-  ReadOrientation();
   if (result == 0) {
     if (!wanted && device < kEngineFedDevice) {
       capturer->AllowOtherSizes();
@@ -201,20 +212,43 @@ void VideoEngineImpl::FollowShare(PictureSize captured) {
   share_size_ = size;
   if (share_pictures_ == kSettledPictures || ++share_pictures_ < kSettledPictures) return;
   if (!camera_settings_) return;  // it has just ended
+  UseShareSettings();
+}
+
+// Plain RTP leaves at the host's own rate, if there is one, as nobody reports how much arrives.
+void VideoEngineImpl::UseShareSettings() {
+  FitShareIntoLimit();
+  if (CustomCodecModeFlag || host_bitrate_ < 1) max_bitrate_ = ShareBitrate(share_size_);
+}
+
+void VideoEngineImpl::FitShareIntoLimit() {
+  const PictureSize size = FitInto(share_limit_, share_size_);
   target_width_ = size.width;
   target_height_ = size.height;
-  max_bitrate_ = ShareBitrate(size);
   settings_are_due_ = true;
+}
+
+bool VideoEngineImpl::IsSharing() {
+  std::lock_guard<std::mutex> guard(source_lock_);
+  return camera_settings_.has_value();
+}
+
+void VideoEngineImpl::LimitShare(const PictureSize& limit) {
+  std::lock_guard<std::mutex> guard(source_lock_);
+  if (!camera_settings_ || limit == share_limit_) return;
+  share_limit_ = limit;
+  FitShareIntoLimit();
 }
 
 // A screen stands upright, however the camera before it was held.
 void VideoEngineImpl::ReadOrientation() {
   const int32_t device = capture_device_index_;
+  sends_share_ = IsShare(device);
   if (device == kEngineFedDevice) {
     if (ProfileBool("zuapp", false)) orientation_base_ = 270;
     return;
   }
-  if (IsShare(device)) {
+  if (sends_share_) {
     orientation_base_ = 0;
     return;
   }
@@ -236,7 +270,7 @@ void VideoEngineImpl::PrepareStreams() {
     trace_.Info("%s: %s", VIDEO_ENGINE "startCapture",
                 single_stream_ ? "single stream" : "dual streams");
     manager->SetFecMode(fec_mode_);
-    if (max_bitrate_supported_ > 0 && max_bitrate_ < 1) setMaxVideoBitrate(max_bitrate_supported_);
+    if (max_bitrate_supported_ > 0 && max_bitrate_ < 1) SetMaxBitrate(max_bitrate_supported_);
   } else if (max_bitrate_supported_ > 0) {
     packer_->pacer()->UpdateBitrate(max_bitrate_supported_ / 1000, 0, 0);
   }
@@ -442,8 +476,12 @@ std::shared_ptr<ViEFrameProviderBase> VideoEngineImpl::LocalFrames() {
 }
 
 void VideoEngineImpl::SetTargetSize(int32_t width, int32_t height) {
-  target_width_ = width;
-  target_height_ = height;
+  {
+    std::lock_guard<std::mutex> guard(source_lock_);
+    if (camera_settings_) return;  // a share has begun, which sets its own
+    target_width_ = width;
+    target_height_ = height;
+  }
   const auto capturer = inputs_.Capture(capture_id_);
   if (!capturer) return;
   capturer->SetTargetSize(width, height);

@@ -187,6 +187,7 @@ void ViECapturer::ObserversChanged() {
 }
 
 void ViECapturer::SetTargetSize(int32_t width, int32_t height) {
+  if (Desktop()) return;  // which is shown whole
   std::lock_guard<std::mutex> guard(lock_);
   target_size_ = {width, height};
   crop_size_ = CropSize(captured_size_, target_size_);
@@ -231,7 +232,6 @@ void ViECapturer::OnCaptureCompleted(DesktopFrame* frame) {
   const DesktopSize size = owned->size();
   {
     std::lock_guard<std::mutex> guard(lock_);
-    target_size_ = {size.width, size.height};
     const int32_t chroma_width = (size.width + 1) / 2;
     if (captured_.AllocateEmpty(size.width, size.height, size.width, chroma_width, chroma_width) !=
         0) {

@@ -9,6 +9,7 @@
 #include <span>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "platform/sim_camera.h"
@@ -70,6 +71,122 @@ TEST(CaptureControl, ASharedScreenGivesWayToTheCameraAsItWas) {
   }
   EXPECT_EQ(loop.engine->stopCapture(), 0);
   loop.End();
+  SimDesktop_Reset();
+}
+
+// Each edge has a grey of its own, a tenth of the shorter side wide.
+constexpr uint8_t kEdges[] = {70, 120, 170, 220};  // from the left one clockwise
+
+void PaintEdges(int window, int width, int height) {
+  std::vector<uint32_t> pixels(static_cast<size_t>(width * height));
+  for (int y = 0; y < height; ++y) {
+    for (int x = 0; x < width; ++x) {
+      const int distances[] = {x, y, width - 1 - x, height - 1 - y};
+      const int* const nearest = std::ranges::min_element(distances);
+      const bool is_inside = *nearest >= std::min(width, height) / 10;
+      pixels[static_cast<size_t>(y * width + x)] =
+          is_inside ? 0 : 0x10101u * kEdges[nearest - distances];
+    }
+  }
+  SimWindow_Paint(window, 0, 0, width, height, pixels.data());
+}
+
+bool ShowsEdges(const VideoFrameInfo& frame) {
+  const int x = frame.width / 2, y = frame.height / 2, inside = std::min(x, y) / 10;
+  const int luma[] = {frame.y[y * frame.y_stride + inside], frame.y[inside * frame.y_stride + x],
+                      frame.y[y * frame.y_stride + frame.width - 1 - inside],
+                      frame.y[(frame.height - 1 - inside) * frame.y_stride + x]};
+  return std::ranges::equal(luma, kEdges, [](int seen, int grey) {
+    return std::abs(seen - (16 + grey * 219 / 255)) < 20;
+  });
+}
+
+// Whatever size the host asks for, and however it has turned the camera.
+TEST(CaptureControl, ASharedScreenOrWindowIsSeenWhole) {
+  SimDesktop_Reset();
+  std::atomic<bool> is_whole{false};
+  VideoLoop loop(R"("customRotation": true)",
+                 {{}, [&](uint32_t, VideoFrameInfo& frame) { is_whole = ShowsEdges(frame); }});
+  VideoEngineControl& engine = *loop.engine;
+  ASSERT_EQ(engine.init(), 0);
+  SetExternalVideoSource(nullptr);
+  loop.Begin();
+  engine.setCaptureRotation(180);
+  ASSERT_EQ(engine.startCapture(nullptr), 0);
+  const auto films = [&] {
+    return loop.WaitFor(
+        [](const SeenPictures& seen) { return seen.width == 640 && seen.rotation == 180; });
+  };
+  EXPECT_TRUE(films());
+
+  SimScreen_Set(0, 0, 800, 600, 96);
+  PaintEdges(0, 800, 600);
+  const int window = SimWindow_Open("shared", 0, 0, 600, 400);
+  PaintEdges(window, 600, 400);
+  const struct {
+    const char* name;
+    std::function<int32_t()> change;
+    int32_t answer, width, height;
+  } kSteps[] = {
+      {"screen", [&] { return engine.startScreenCapture(false); }, 0, 800, 600},
+      {"size", [&] { return engine.setCodecResolution(480, 270); }, 0, 360, 268},
+      {"size that can't be sent", [&] { return engine.setCodec(0, 320, 0); }, -1, 360, 268},
+      {"window",
+       [&] {
+         engine.setScreenCaptureWindow(window);
+         return engine.startScreenCapture(true);
+       },
+       0, 404, 268},
+      {"resized window",
+       [&] {
+         const int result = SimWindow_Place(window, 0, 0, 1000, 300);
+         PaintEdges(window, 1000, 300);
+         return result;
+       },
+       0, 480, 144},
+      {"size with a codec", [&] { return engine.setCodec(0, 320, 320); }, 0, 320, 96},
+  };
+  for (const auto& step : kSteps) {
+    SCOPED_TRACE(step.name);
+    EXPECT_EQ(step.change(), step.answer);
+    const int before = loop.Seen().count;
+    EXPECT_TRUE(loop.WaitFor([&](const SeenPictures& seen) {
+      return seen.count > before + 1 && seen.width == step.width && seen.height == step.height &&
+             seen.rotation == 0 && is_whole;
+    }));
+  }
+  EXPECT_EQ(engine.stopScreenCapture(), 0);
+  EXPECT_TRUE(films());
+  loop.EndEngine();
+  SimDesktop_Reset();
+}
+
+// Nobody tells how much of it arrives.
+TEST(CaptureControl, SharesInPlainRtpLeaveAtTheHostsRate) {
+  SimDesktop_Reset();
+  std::atomic<size_t> bytes{0};
+  VideoLoop loop(R"("standardVP8": true)", {[&](LoopedPacket& packet) {
+                   bytes += packet.data.size();
+                   return true;
+                 }});
+  VideoEngineControl& engine = *loop.engine;
+  ASSERT_EQ(engine.init(), 0);
+  SetExternalVideoSource(nullptr);
+  loop.Begin();
+  ASSERT_EQ(engine.setMaxVideoBitrate(200000), 0);
+  for (const auto& [width, height] : {std::pair{1280, 800}, {800, 1000}}) {
+    SCOPED_TRACE(width);
+    SimScreen_Set(0, 0, width, height, 96);
+    std::vector<uint32_t> page(static_cast<size_t>(width * height));
+    for (size_t i = 0; i < page.size(); ++i) page[i] = i * i / 64 % 7 < 3 ? 0 : 0xFFFFFF;
+    SimWindow_Paint(0, 0, 0, width, height, page.data());
+    EXPECT_EQ(engine.startScreenCapture(false), 0);  // the second time it only goes on
+    bytes = 0;
+    const int64_t begin_ms = TickTime::NowMs();
+    std::this_thread::sleep_for(std::chrono::seconds(2));
+    EXPECT_LT(8 * bytes / static_cast<size_t>(TickTime::NowMs() - begin_ms), 350u) << "kbit/s";
+  }
+  loop.EndEngine();
   SimDesktop_Reset();
 }
 
