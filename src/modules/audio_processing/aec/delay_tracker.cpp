@@ -10,10 +10,11 @@ constexpr int kMaxStartupPartitions = 62;
 constexpr int kCheckBlocks = 500;
 constexpr int kChecksOnHold = 2;       // after a correction
 constexpr int kKeptDelayMs = 16;       // what a correction leaves for the filter; see kMaxJitterMs
-constexpr int kMinDelayMs = 10;        // the far end cannot be read before it is played
 constexpr int kGoodQuality = 9000;     // Q14
 constexpr int kBetterQuality = 10000;  // for an echo out of the filter's reach
-constexpr int kMinCorrectionMs = -500, kMaxCorrectionMs = 599;  // at which it stops
+constexpr int kMaxCorrectionMs = 599;  // at which it stops
+// The far end cannot be read before it is played. Any closer, the core moves it back each time.
+constexpr int kMinDelayMs = 10, kMinDelayAt8000HzMs = 16;
 constexpr int kMaxChangeBlocks = 25;
 // A jump of the delay beyond both means lost sound. Which device comes first changes it by 10 ms.
 constexpr int kMaxJitterMs = 12;
@@ -61,16 +62,21 @@ void DelayTracker::MeasureAtStart(AecCore* core, int device_delay_ms, int frames
 
 void DelayTracker::Update(AecCore* core, int device_delay_ms, bool far_is_resampled,
                           int return_loss_db) {
-  const int wanted_ms = correction_ms_ + FindCorrection(core, device_delay_ms, return_loss_db);
-  const int shift_ms = std::clamp(wanted_ms, kMinCorrectionMs, kMaxCorrectionMs) - correction_ms_;
+  // What was corrected for one device may be too much for the next, which states less. It stays
+  // until an echo is found elsewhere: the value may only drop out for a moment.
+  const int least_ms = (rate_factor_ == 1 ? kMinDelayAt8000HzMs : kMinDelayMs) - device_delay_ms;
+  int used_ms = std::max(correction_ms_, least_ms);
+  const int wanted_ms = used_ms + FindCorrection(core, device_delay_ms + used_ms, return_loss_db);
+  const int shift_ms = std::clamp(wanted_ms, least_ms, kMaxCorrectionMs) - used_ms;
   if (shift_ms != 0) {
-    correction_ms_ += shift_ms;
+    used_ms += shift_ms;
+    correction_ms_ = used_ms;
     checks_on_hold_ = kChecksOnHold;
     smoothed_delay_ += rate_factor_ * 8 * shift_ms;
     known_delay_ += rate_factor_ * 8 * shift_ms;
   }
 
-  int delay = (device_delay_ms + correction_ms_) * rate_factor_ * 8 - RtcAec_system_delay(core) +
+  int delay = (device_delay_ms + used_ms) * rate_factor_ * 8 - RtcAec_system_delay(core) +
               kAecFrame * rate_factor_;
   if (far_is_resampled) --delay;
   const auto jitter = static_cast<float>(std::abs(delay - smoothed_delay_));
@@ -111,20 +117,18 @@ void DelayTracker::FollowBuffer(int delay) {
   }
 }
 
-int DelayTracker::FindCorrection(AecCore* core, int device_delay_ms, int return_loss_db) {
+int DelayTracker::FindCorrection(AecCore* core, int delay_ms, int return_loss_db) {
   int estimate_ms = 0;
   if (corrects_ && RtcAec_TakeMovedEcho(core, &estimate_ms)) {
-    const int delay_ms = device_delay_ms + correction_ms_;
     // A tone that repeats seems to be heard before it is played.
-    if (delay_ms + estimate_ms < 0) return 0;
-    return std::max(estimate_ms - kKeptDelayMs, std::min(kMinDelayMs - delay_ms, 0));
+    return delay_ms + estimate_ms < 0 ? 0 : estimate_ms - kKeptDelayMs;
   }
-  if (!CheckEstimate(core, device_delay_ms, return_loss_db, &estimate_ms)) return 0;
+  if (!CheckEstimate(core, delay_ms, return_loss_db, &estimate_ms)) return 0;
   return estimate_ms < 0 || estimate_ms >= 20 ? estimate_ms - kKeptDelayMs : 0;
 }
 
 // The estimate says by how much the echo lies behind the far end as the core reads it now.
-bool DelayTracker::CheckEstimate(AecCore* core, int device_delay_ms, int return_loss_db,
+bool DelayTracker::CheckEstimate(AecCore* core, int delay_ms, int return_loss_db,
                                  int* estimate_ms) {
   bool is_wanted = false;
   if (corrects_early_ && !first_check_done_) {
@@ -153,7 +157,7 @@ bool DelayTracker::CheckEstimate(AecCore* core, int device_delay_ms, int return_
     --checks_on_hold_;
     return false;
   }
-  const int total_ms = device_delay_ms + correction_ms_ + *estimate_ms;
+  const int total_ms = delay_ms + *estimate_ms;
   const bool has_strong_loss = return_loss_db >= 35 || return_loss_db == -100;
   const bool is_vague = has_strong_loss && fraction_poor > 0.5f && deviation_ms > 8;
   return is_wanted && corrects_ && total_ms >= 0 && total_ms <= 800 && !is_vague &&

@@ -33,9 +33,9 @@ class DelayTracker {
   int correction_ms() const { return correction_ms_; }
 
  private:
-  // ms by which the far end has to be read earlier; 0 when all is well.
-  int FindCorrection(AecCore* core, int device_delay_ms, int return_loss_db);
-  bool CheckEstimate(AecCore* core, int device_delay_ms, int return_loss_db, int* estimate_ms);
+  // ms by which the far end has to be read earlier than with delay_ms; 0 when all is well.
+  int FindCorrection(AecCore* core, int delay_ms, int return_loss_db);
+  bool CheckEstimate(AecCore* core, int delay_ms, int return_loss_db, int* estimate_ms);
   bool AgreesWithLastCheck(int estimate_ms, int deviation_ms, float fraction_poor, int quality);
   void FollowBuffer(int delay);
 

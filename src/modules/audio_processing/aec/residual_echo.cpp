@@ -97,12 +97,12 @@ void ResidualEcho::NoticeLoss(const EchoSpectrum& near, const EchoSpectrum& filt
                               const float near_power[kEchoBins],
                               const float filtered_power[kEchoBins]) {
   const int bins = kBandBins * voice_bands_;
-  float growth = 0;  // more than 1 in the moment when somebody begins to talk
+  float growth = 0;
   for (int i = 2; i < bins; ++i) {
     const float mean_power = (near_power[i] + filtered_power[i]) / 2;
     growth += (filtered.Power(i) - near.Power(i)) / mean_power / static_cast<float>(bins);
   }
-  misses_ = std::clamp(misses_ + std::min(growth, 1.f) - kForgottenMisses, 0.f, kMostMisses);
+  misses_ = std::clamp(misses_ + growth - kForgottenMisses, 0.f, kMostMisses);
   if (misses_ <= kMisses || removing_blocks_ < proof_blocks_) return;
   DoubtFilter();
   // There may be no echo any more. Otherwise it is found in this time.

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <memory>
 #include <numbers>
+#include <utility>
 
 #include "echo_room.h"
 #include "modules/audio_processing/aec/echo_metrics.h"
@@ -313,6 +314,53 @@ TEST(EchoDelayTest, FindsTheEchoThatMovesInMidCall) {
   }
 }
 
+// Another loudspeaker, say. What was corrected for the first device is far too much for the second.
+TEST(EchoDelayTest, FindsTheEchoOfADeviceThatStatesLess) {
+  struct Device {
+    int delay_ms, stated_delay_ms;
+  };
+  const struct {
+    int rate;
+    Device first, second;
+  } kCases[] = {{16000, {40, 80}, {40, 40}},
+                {16000, {40, 110}, {40, 40}},
+                {16000, {40, 140}, {40, 40}},
+                {8000, {40, 240}, {200, 60}}};
+  for (const auto& c : kCases) {
+    Canceller call(c.rate, {.delay_mode = 1, .metrics_mode = true, .delay_logging = true});
+    const auto change = [&call](const Device& device) {
+      call.room.delay_ms = device.delay_ms;
+      call.stated_delay_ms = device.stated_delay_ms;
+    };
+    call.room.far_talks = true;
+    change(c.first);
+    call.Run(12);
+    for (const Device& device : {c.second, c.first, c.second}) {
+      SCOPED_TRACE(testing::Message() << c.first.stated_delay_ms << " ms stated for "
+                                      << c.first.delay_ms << ", now " << device.stated_delay_ms);
+      change(device);
+      call.Run(1.5);
+      for (int half_second = 0; half_second < 21; ++half_second) {
+        const Heard heard = call.Run(0.5);
+        EXPECT_LT(heard.out_db, heard.in_db - 20) << half_second;
+      }
+    }
+  }
+}
+
+// At the start the filter knows nothing yet, and may not be taken to have the echo.
+TEST(EchoDelayTest, SoonFindsTheEchoOfADeviceThatStatesTooMuch) {
+  for (int delay_ms : {50, 60, 70}) {
+    Canceller call(16000, {.delay_mode = 1, .metrics_mode = true, .delay_logging = true});
+    call.room.delay_ms = delay_ms;
+    call.stated_delay_ms = delay_ms + 100;
+    call.room.far_talks = true;
+    call.Run(1);
+    const Heard heard = call.Run(0.5);
+    EXPECT_LT(heard.out_db, heard.in_db - 22) << delay_ms;
+  }
+}
+
 // The other side takes breath before there was enough to find the echo by.
 TEST(EchoDelayTest, FindsTheEchoThatMovesBeforeAPause) {
   for (double seconds : {12.75, 13.5, 14.25, 14.5}) {
@@ -339,6 +387,7 @@ TEST(EchoDelayTest, KeepsTheEchoAwayWhileTheDevicesStumble) {
     const char* name;
     void (*stumble)(Canceller& call);
     double least_loss_db;  // in each half second afterwards
+    std::vector<int> stated_delays_ms = {40, 48};
   } kCases[] = {
       {"the microphone comes first now and then",
        [](Canceller& call) { call.records_first = !call.records_first; }, 33},
@@ -351,10 +400,18 @@ TEST(EchoDelayTest, KeepsTheEchoAwayWhileTheDevicesStumble) {
          }
        },
        33},
+      {"too much is stated, and nothing for a moment",
+       [](Canceller& call) {
+         const int stated_delay_ms = std::exchange(call.stated_delay_ms, 0);
+         call.Run(0.05);
+         call.stated_delay_ms = stated_delay_ms;
+       },
+       33,
+       {140}},
       {"70 ms are lost", [](Canceller& call) { call.LoseRecorded(7); }, 15},
   };
   for (const auto& c : kCases) {
-    for (int stated_delay_ms : {40, 48}) {
+    for (int stated_delay_ms : c.stated_delays_ms) {
       SCOPED_TRACE(testing::Message() << c.name << ", " << stated_delay_ms << " ms stated");
       Canceller call(16000, {.delay_mode = 1, .metrics_mode = true, .delay_logging = true});
       call.stated_delay_ms = stated_delay_ms;
@@ -381,6 +438,31 @@ TEST(EchoDelayTest, LetsAVoiceThroughWhateverTheDevicesState) {
     call.Run(10);
     call.room.near_talks = true;
     EXPECT_LT(call.Run(12).lost_voice, 0.25) << stated_delay_ms;
+  }
+}
+
+// The filter follows its echo, and learns little while somebody talks here.
+TEST(EchoDelayTest, LetsAVoiceThroughHoweverLoudTheEcho) {
+  const struct {
+    const char* name;
+    int stated_delay_ms, new_delay_ms;
+    double seconds_before, seconds;  // in which both talk
+    double most_lost;
+  } kCases[] = {{"the echo stays", 60, 60, 0, 12, 0.09}, {"it moves", 44, 48, 4, 4, 0.28}};
+  for (const auto& c : kCases) {
+    double lost = 0;
+    for (double gain : {0.5, 1.0, 1.5}) {
+      Canceller call(16000, {.delay_mode = 1, .metrics_mode = true, .delay_logging = true});
+      call.stated_delay_ms = c.stated_delay_ms;
+      call.room.gain = gain;
+      call.room.far_talks = true;
+      call.Run(10);
+      call.room.near_talks = true;
+      call.Run(c.seconds_before);
+      call.room.delay_ms = c.new_delay_ms;
+      lost += call.Run(c.seconds).lost_voice / 3;
+    }
+    EXPECT_LT(lost, c.most_lost) << c.name;
   }
 }
 
