@@ -90,7 +90,8 @@ static_assert(sizeof(VideoReceiverStats) == 16 * 4);
 
 // How packets and messages leave, and what the host hears of the pictures. The engine calls it from
 // its own threads, several at once. In the first two operations the host only queues: what it does
-// there holds up the encoder or a user's decoder.
+// there holds up the encoder or a user's decoder. While SendVideoPacket takes longer than two
+// seconds, setCodec, setCodecResolution and setCodecRates may answer -1 and change nothing.
 class HostVideoTransport {
  public:
   virtual int32_t SendVideoPacket(const VideoPacketInfo* packet) = 0;  // 0

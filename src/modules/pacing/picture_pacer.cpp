@@ -15,6 +15,7 @@ namespace {
 
 constexpr size_t kUdpHeaders = 28;
 constexpr size_t kMostWaiting = 255;  // a whole picture
+constexpr int64_t kLateUs = 300000;
 // At the host's rate:
 constexpr size_t kMostWaitingAtOnePace = 4000;  // a whole picture, however large
 constexpr int64_t kAtOnceUs = 100000;           // more than most pictures of a camera take
@@ -31,6 +32,7 @@ class PicturePacer::Queue {
 
   bool Hold(const std::shared_ptr<Queue>& self, std::span<const uint8_t> bytes, int32_t kbps,
             const Packet& position);
+  bool IsLate();
   void Clear();
   void Stop();
 
@@ -91,6 +93,11 @@ void PicturePacer::Queue::Hasten(int64_t now_us, int32_t from_kbps, int32_t to_k
   hasten(free_us_);
 }
 
+bool PicturePacer::Queue::IsLate() {
+  std::lock_guard guard(lock_);
+  return !due_us_.empty() && NowUs() - due_us_.front() > kLateUs;
+}
+
 void PicturePacer::Queue::Clear() {
   std::lock_guard guard(lock_);
   waiting_.clear();
@@ -147,6 +154,8 @@ PicturePacer::PicturePacer(Send send, Pace pace)
 bool PicturePacer::Hold(std::span<const uint8_t> bytes, int32_t kbps, const Packet& position) {
   return queue_->Hold(queue_, bytes, kbps, position);
 }
+
+bool PicturePacer::IsLate() const { return queue_->IsLate(); }
 
 void PicturePacer::Clear() { queue_->Clear(); }
 

@@ -37,6 +37,8 @@ class PicturePacer {
 
   // False: it may leave at once, and the caller sends it. kbps: 0 for a way without a limit.
   bool Hold(std::span<const uint8_t> bytes, int32_t kbps, const Packet& position);
+  // What waits should have left long ago, but `send` takes too much time.
+  bool IsLate() const;
   // What waits is dropped.
   void Clear();
   // The same, and nothing is held any more. Returns when no packet is being sent; on the pacer's

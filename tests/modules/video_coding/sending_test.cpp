@@ -9,6 +9,7 @@
 #include "modules/video_coding/main/sending/video_sender.h"
 #include "modules/video_coding/video_coding_module.h"
 #include "scripted_encoder.h"
+#include "system_wrappers/tick_time.h"
 
 namespace OrvanRTC {
 namespace {
@@ -26,10 +27,12 @@ struct SentFrame {
   int32_t pace_kbps;
 };
 
-// A module that sends with a scripted encoder, and what leaves it.
+// A module that sends with a scripted encoder, and what leaves it. Its clock stands still.
 class Sending : public ::testing::Test, public VCMPacketizationCallback {
  public:
   Sending() {
+    now_ms_ = 1000;
+    TickTime::SetSource([] { return now_ms_.load(); });
     EXPECT_EQ(module_->InitializeSender(), 0);
     module_->RegisterTransportCallback(this);
     module_->RegisterExternalEncoder(&encoder_, kPayloadType, false);
@@ -38,6 +41,7 @@ class Sending : public ::testing::Test, public VCMPacketizationCallback {
   void TearDown() override {
     Unblock();
     module_->RegisterTransportCallback(nullptr);
+    TickTime::SetSource(nullptr);
   }
 
   int32_t Register() { return module_->RegisterSendCodec(&codec_, 1, 1200); }
@@ -73,6 +77,7 @@ class Sending : public ::testing::Test, public VCMPacketizationCallback {
   }
 
  protected:
+  static inline std::atomic<int64_t> now_ms_;
   ScriptedEncoder encoder_;
   std::shared_ptr<VideoCodingModule> module_ = VideoCodingModule::Create(0);
   VideoCodec codec_;
@@ -111,6 +116,35 @@ TEST_F(Sending, NobodyWaitsForTheNetwork) {
   const Strings calls = encoder_.TakeCalls();
   EXPECT_EQ(Strings(calls.begin(), calls.begin() + 4),
             (Strings{"max 900", "rate 300", "key", "delta"}));
+}
+
+// The engine's own packets have reports, by which the encoder catches up.
+TEST_F(Sending, InPlainRtpOldPicturesAreLeftOutAfterAHostThatBlocked) {
+  const struct {
+    bool own_packets;
+    int64_t pause_ms;  // of the camera, at the end
+    std::vector<uint32_t> timestamps;
+  } kCases[] = {{false, 0, {1, 8, 9, 10, 11}},
+                {false, 5000, {1, 11}},
+                {true, 5000, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}}};
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(testing::Message() << test.own_packets << test.pause_ms);
+    CustomCodecModeFlag = test.own_packets;
+    ASSERT_EQ(Register(), 0);
+    sent_.clear();
+    Block();
+    Add(1);
+    WaitForFrames(1);
+    for (uint32_t i = 2; i <= 11; ++i, now_ms_ += 100) Add(i);
+    now_ms_ += test.pause_ms - 100;
+    Unblock();
+    std::vector<uint32_t> timestamps;
+    for (const SentFrame& frame : WaitForFrames(test.timestamps.size())) {
+      timestamps.push_back(frame.timestamp);
+    }
+    EXPECT_EQ(timestamps, test.timestamps);
+  }
+  CustomCodecModeFlag = false;
 }
 
 TEST_F(Sending, RegistersWhilePicturesCome) {

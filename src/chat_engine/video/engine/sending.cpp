@@ -47,7 +47,7 @@ void VideoEngineImpl::DeliverFrame(I420VideoFrame& frame, std::span<const uint32
     return;
   }
   const VideoCodecType type = sending_module_->SendCodecType();
-  if (type == kVideoCodecUnknown) return;
+  if (type == kVideoCodecUnknown || packer_->IsLate()) return;
   // Of one without a camera it may be all that is heard until he gets a picture.
   const uint32_t comers = audio_sync_ ? audio_sync_->CountComers() : 0;
   if (std::exchange(comers_, comers) != comers) {

@@ -14,6 +14,7 @@ constexpr float kPaceMultiplier = 1.5f;
 constexpr uint32_t kMaxBitrateBps = 3000000;
 constexpr int64_t kStopPaddingMs = 2000;     // without a frame
 constexpr int64_t kMinIntraRequestMs = 300;  // between two of one stream
+constexpr int64_t kLongBlockMs = 1500;       // behind such a gap receivers need a key picture
 constexpr uint32_t kOwnSsrcAsCsrc = 1;
 
 std::span<const VideoStream> Streams(const VideoCodec& codec) {
@@ -136,7 +137,10 @@ int32_t ViEPacker::SendData(FrameType frame_type, uint8_t payload_type, uint32_t
   last_frame_ms_ = TickTime::NowMs();
   if (!rtp_rtcp_ || !rtp_rtcp_->SendingMedia()) return 0;
   // Pictures of another size or codec would hold it up.
-  if (video_header && video_header->packets.begins_anew) rtp_pacer_.Clear();
+  if (video_header && video_header->packets.begins_anew) {
+    rtp_pacer_.Clear();
+    given_up_ = kNone;
+  }
   return rtp_rtcp_->SendOutgoingData(frame_type, static_cast<int8_t>(payload_type), timestamp,
                                      capture_time_ms, payload, fragmentation, video_header,
                                      frame_number, stream);
@@ -149,22 +153,39 @@ int32_t ViEPacker::SendPacket(int32_t, void* data, int32_t length, int32_t frame
   PicturePacer& pacer = !CustomCodecModeFlag ? rtp_pacer_
                         : stream == 0        ? picture_pacer_
                                              : second_pacer_;
+  const PicturePacer::Packet position = {{}, frame_type, frame_number, packet_count, packet_index};
   // In plain RTP what belongs to no picture doesn't wait.
-  if ((CustomCodecModeFlag || pace_kbps > 0) &&
-      pacer.Hold(packet, pace_kbps, {{}, frame_type, frame_number, packet_count, packet_index})) {
-    return 0;
+  if (CustomCodecModeFlag || pace_kbps > 0) {
+    if (!CustomCodecModeFlag && frame_number == given_up_) return 0;
+    if (pacer.Hold(packet, pace_kbps, position)) return 0;
   }
-  return sink_.Call(0, [&](ViEPacketSink& sink) {
-    return sink.SendPacket(packet, frame_type, frame_number, packet_count, packet_index, stream);
+  return SendToHost(packet, position, stream);
+}
+
+int32_t ViEPacker::SendToHost(std::span<uint8_t> packet, const PicturePacer::Packet& position,
+                              int32_t stream) {
+  const int64_t begin_ms = TickTime::NowMs();
+  const int32_t result = sink_.Call(0, [&](ViEPacketSink& sink) {
+    return sink.SendPacket(packet, position.frame_type, position.frame_number,
+                           position.packet_count, position.packet_index, stream);
   });
+  if (CustomCodecModeFlag) return result;
+  const bool is_last = position.packet_index + 1 == position.packet_count;
+  if (is_last && position.frame_type == kVideoFrameKey) given_up_ = kNone;
+  // A large picture that came whole, but seconds late, would make receivers hold back all later
+  // ones. Its rest is given up, but not that of the key picture after it, or a host that blocks
+  // again and again would show nothing.
+  if (!is_last && given_up_ == kNone && TickTime::NowMs() - begin_ms > kLongBlockMs) {
+    given_up_ = position.frame_number;
+    rtp_pacer_.Clear();
+    sending_module_->IntraFrameRequest(0);
+  }
+  return result;
 }
 
 void ViEPacker::SendPaced(PicturePacer::Packet& packet, int32_t stream, bool custom_mode) {
   if (custom_mode != CustomCodecModeFlag) return;  // it has changed while the packet waited
-  sink_.Call(0, [&](ViEPacketSink& sink) {
-    return sink.SendPacket(packet.bytes, packet.frame_type, packet.frame_number,
-                           packet.packet_count, packet.packet_index, stream);
-  });
+  SendToHost(packet.bytes, packet, stream);
 }
 
 int32_t ViEPacker::SendRTCPPacket(int32_t channel, const void* data, int32_t length) {

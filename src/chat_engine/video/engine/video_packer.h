@@ -60,6 +60,8 @@ class ViEPacker final : public Transport,
   // Null waits for calls in progress on other threads.
   void SetPacketSink(ViEPacketSink* sink) { sink_.Set(sink); }
   PacedSender* pacer() { return &pacer_; }
+  // The host takes plain RTP so slowly that another picture would be old when it leaves.
+  bool IsLate() const { return rtp_pacer_.IsLate(); }
   uint16_t MaxPayloadLength() const;
   int32_t RegisterSendPayload(const VideoCodec& codec, bool restart_sending);
   int32_t SetCSRCs(std::span<const uint32_t> csrcs);  // at most 15; 1 stands for the own SSRC
@@ -99,10 +101,14 @@ class ViEPacker final : public Transport,
   BitrateController* bitrate_controller_ = nullptr;
   PacedSender pacer_;  // of the standard mode
   void SendPaced(PicturePacer::Packet& packet, int32_t stream, bool custom_mode);
+  int32_t SendToHost(std::span<uint8_t> packet, const PicturePacer::Packet& position,
+                     int32_t stream);
   PicturePacer picture_pacer_{[this](PicturePacer::Packet& packet) { SendPaced(packet, 0, true); }};
   PicturePacer second_pacer_{[this](PicturePacer::Packet& packet) { SendPaced(packet, 1, true); }};
   PicturePacer rtp_pacer_{[this](PicturePacer::Packet& packet) { SendPaced(packet, 0, false); },
                           PicturePacer::Pace::kOfTheHost};
+  static constexpr int32_t kNone = -1;
+  std::atomic<int32_t> given_up_{kNone};  // a picture in plain RTP, until a key picture has left
   std::atomic<int64_t> last_frame_ms_{0};
   std::atomic<bool> send_padding_{false};
   std::atomic<bool> auto_muted_{false};

@@ -3,6 +3,7 @@
 #define MODULES_VIDEO_CODING_MAIN_SENDING_PICTURE_QUEUE_H_
 
 #include <cstddef>
+#include <cstdint>
 #include <list>
 #include <optional>
 
@@ -16,6 +17,7 @@ struct QueuedPicture {
   I420VideoFrame frame;
   std::optional<VideoContentMetrics> metrics;
   std::optional<CodecSpecificInfo> info;
+  int64_t queued_ms = 0;
 };
 
 // Under its owner's lock. A picture is filled and encoded while it is in a list of its own, outside
@@ -38,6 +40,11 @@ class PictureQueue {
   }
 
   Picture TakeOldest() { return TakeFirst(&waiting_); }
+
+  // What was queued before, but for the newest one.
+  void LeaveOutBefore(int64_t time_ms) {
+    while (waiting_.size() > 1 && waiting_.front().queued_ms < time_ms) GiveBack(TakeOldest());
+  }
 
   void GiveBack(Picture picture) { unused_.splice(unused_.begin(), picture); }
 

@@ -15,6 +15,7 @@ namespace {
 constexpr int64_t kProcessPeriodMs = 1000;
 constexpr auto kStopTimeout = std::chrono::milliseconds(2000);
 constexpr uint32_t kSmallestSuspensionWindow = 10000;  // bit/s
+constexpr int64_t kOldPictureMs = 300;
 
 constexpr char kStartName[] = "OrvanRTC::VideoCodingModuleImpl::StartEncodeThread";
 constexpr char kStopName[] = "OrvanRTC::VideoCodingModuleImpl::StopEncodeThread";
@@ -245,6 +246,8 @@ bool VideoSender::EncodeNext() {
       return false;
     }
     operations.swap(operations_);
+    // After a host that blocked. The engine's own packets have reports, by which they catch up.
+    if (!CustomCodecModeFlag) pictures_.LeaveOutBefore(clock_->NowMs() - kOldPictureMs);
     picture = pictures_.TakeOldest();
   }
   VCMGenericEncoder& encoder = *codec_database_.GetEncoder();
@@ -301,6 +304,7 @@ int32_t VideoSender::AddVideoFrame(const I420VideoFrame& frame, const VideoConte
   copy.info = info ? std::optional(*info) : std::nullopt;
   {
     std::lock_guard guard(lock_);
+    copy.queued_ms = clock_->NowMs();
     pictures_.Add(std::move(picture));
   }
   work_.notify_one();
