@@ -314,11 +314,12 @@ bool ParticipantManager::TakePendingView(uint32_t uid, void* window) {
   const auto announced = std::ranges::find_if(pending_, [=](const PendingEntry& entry) {
     return entry.uid == uid && entry.window == window;
   });
-  const bool is_announced = announced != pending_.end();
-  pending_.erase(is_announced ? announced : pending_.begin());
-  if (is_announced) return true;
-  kRendererTrace.Error("Mismatched binding and pending commands! Video is not going to render");
-  return false;
+  if (announced == pending_.end()) {
+    kRendererTrace.Error("Mismatched binding and pending commands! Video is not going to render");
+    return false;
+  }
+  pending_.erase(announced);
+  return true;
 }
 
 void ParticipantManager::BindUserView(uint32_t uid, void* window, int32_t mode) {

@@ -27,8 +27,8 @@ class IncomingWay {
   // Answers whether it is time for Judge, some twice a second.
   bool OnPacket(uint32_t uid, const PacketArrival::Packet& packet, size_t bytes, int64_t now_ms) {
     // Who comes while the way is full has waited, too.
-    PacketArrival& arrival = arrivals_.try_emplace(uid, queued_ms_).first->second;
-    arrival.OnPacket(packet, now_ms);
+    PacketArrival& arrival = arrivals_[uid];
+    arrival.OnPacket(packet, now_ms, queued_ms_);
     if (judged_ms_ == 0) {  // what comes from now on counts
       judged_ms_ = last_packet_ms_ = now_ms;
       return false;
@@ -57,14 +57,15 @@ class IncomingWay {
     streams.senders = 0;
     streams.received_kbps = received_kbps_;
     streams.lost_percent = streams.missing_percent = 100;
+    std::optional<int64_t> new_queued_ms;  // as those show it who have just come
     for (const Sender& sender : senders) {
       const auto arrival = arrivals_.find(sender.uid);
       if (arrival == arrivals_.end() || arrival->second.IsSilent(now_ms)) continue;
       const PacketArrival::Figures figures = arrival->second.Take(now_ms);
       ++streams.senders;
       if (figures.queued_ms) {
-        streams.queued_ms =
-            std::min(streams.queued_ms.value_or(*figures.queued_ms), *figures.queued_ms);
+        auto& queued_ms = arrival->second.IsNew(now_ms) ? new_queued_ms : streams.queued_ms;
+        queued_ms = std::min(queued_ms.value_or(*figures.queued_ms), *figures.queued_ms);
       }
       streams.has_begun |= figures.has_begun;
       if ((sender.stream == 1) != way_.IsNarrow()) continue;
@@ -73,6 +74,8 @@ class IncomingWay {
       streams.missing_percent = std::min(streams.missing_percent, figures.missing_percent);
       streams.any_missing |= figures.missing_percent > 0;
     }
+    // Their first pictures may have waited for longer than is known; the others know better.
+    if (!streams.queued_ms) streams.queued_ms = new_queued_ms;
     streams.senders = std::max(streams.senders, 1);
     queued_ms_ = streams.queued_ms.value_or(queued_ms_);
     FollowLength(streams.queued_ms.has_value());

@@ -77,6 +77,7 @@ class NarrowWay {
   static constexpr int32_t kLittleLoss = 5;  // percent
   static constexpr int64_t kStepWorksMs = 2500;
   static constexpr int64_t kFirstCalmMs = 10000;
+  static constexpr int64_t kTriedMs = 20000;
 
   void WhileWide(const Streams& streams, int64_t now_ms) {
     // Wide ways lose packets, too, but nothing waits there.
@@ -180,10 +181,12 @@ class NarrowWay {
       if (now_ms - step_ms_ < kStepWorksMs || step_ == 0) return;
       --step_;
       step_ms_ = now_ms;
-      calm_ms_ = std::min(4 * std::max(calm_ms_, kFirstCalmMs), kLongestRestMs);
+      // Only an attempt that fails tells what fits; another bad moment is soon over.
+      const int64_t times = now_ms - more_ms_ < kTriedMs ? 4 : 1;
+      calm_ms_ = std::min(times * std::max(calm_ms_, kFirstCalmMs), kLongestRestMs);
     } else if (!waits && now_ms - calm_since_ms_ >= calm_ms_ && step_ < std::size(kFrameRates)) {
       ++step_;
-      step_ms_ = calm_since_ms_ = now_ms;
+      step_ms_ = calm_since_ms_ = more_ms_ = now_ms;
       calm_ms_ /= 2;
     }
   }
@@ -206,6 +209,7 @@ class NarrowWay {
   int32_t lost_percent_ = 0;
   int64_t sinking_ms_ = 0;  // when that sank, or was small
   int64_t calm_since_ms_ = 0;
+  int64_t more_ms_ = -kTriedMs;     // when more pictures were last tried
   int64_t calm_ms_ = kFirstCalmMs;  // before more pictures are tried
 };
 

@@ -17,16 +17,14 @@ namespace OrvanRTC {
 // Without a lock of its own.
 class PacketArrival {
  public:
-  // queued_ms: how long the first picture waits on the way, as far as others have shown it.
-  explicit PacketArrival(int64_t queued_ms = 0) : first_queued_ms_(queued_ms) {}
-
   struct Packet {
     int32_t stream = 0;
     uint16_t sequence_number = 0;  // in the stream
     int32_t index = 0;             // in its picture
     uint32_t timestamp = 0;        // 90 kHz, when the picture was taken
   };
-  void OnPacket(const Packet& packet, int64_t now_ms) {
+  // queued_ms: how long a first picture waits on the way, as far as others have shown it.
+  void OnPacket(const Packet& packet, int64_t now_ms, int64_t queued_ms = 0) {
     last_packet_ms_ = now_ms;
     NotePacket(packet, now_ms);
     // The others may have left later.
@@ -35,7 +33,7 @@ class PacketArrival {
     if (since_ms_ < 0 || std::abs(took_ms) > kOtherClockMs) {
       first_took_ = Took(packet, now_ms);
       since_ms_ = now_ms;
-      base_ms_ = -std::exchange(first_queued_ms_, 0);
+      base_ms_ = -queued_ms;
       base_before_ms_ = kNone;
       least_ms_.reset();
       return;  // all others are compared with this one
@@ -63,6 +61,10 @@ class PacketArrival {
   };
   // Whose camera is off tells nothing of the way.
   bool IsSilent(int64_t now_ms) const { return now_ms - last_packet_ms_ > kSilentMs; }
+  // He has come lately, or started anew.
+  bool IsNew(int64_t now_ms) const {
+    return base_before_ms_ == kNone && now_ms - since_ms_ < kNewMs;
+  }
   // Since the last time.
   Figures Take(int64_t now_ms) {
     for (Expected& expected : expected_packets_) {
@@ -129,6 +131,7 @@ class PacketArrival {
   static constexpr int32_t kEnoughPackets = 20;
   static constexpr int64_t kCountedMs = 1500;  // a flood's losses don't outlive it
   static constexpr int64_t kBeginsMs = 3000;   // by then it has its full rate
+  static constexpr int64_t kNewMs = 5000;      // by then a full way has shown itself
   static constexpr int32_t kTicksPerMs = 90;
   static constexpr int64_t kBaseMs = 30000;        // clocks drift, and a way may become longer
   static constexpr int64_t kOtherClockMs = 60000;  // the sender has started anew
@@ -144,7 +147,6 @@ class PacketArrival {
   int64_t counted_ms_ = 0;  // when that was new
 
   // How long pictures took; only differences count.
-  int64_t first_queued_ms_;
   uint32_t first_took_ = 0;
   std::optional<int64_t> least_ms_;
   int64_t base_ms_ = kNone, base_before_ms_ = kNone;  // the least of 30 to 60 s

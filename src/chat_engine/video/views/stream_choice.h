@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <span>
 #include <utility>
 #include <vector>
@@ -60,9 +61,13 @@ class StreamChoice {
     const bool was_narrow = way_.IsNarrow();
     way_.Judge(std::vector<IncomingWay::Sender>(senders.begin(), senders.end()), is_group, now_ms);
     std::vector<Wish> wishes;
-    // Also of those who come while it is narrow, whether they have a window or not.
-    const bool somebody_came = senders.size() > std::exchange(senders_, senders.size());
-    if (way_.IsNarrow() != was_narrow || (way_.IsNarrow() && somebody_came)) {
+    // Also of those who come while it is narrow, whether they have a window or not. Whoever starts
+    // anew comes back with the large one.
+    std::set<std::pair<uint32_t, int32_t>> streams;
+    for (const Sender& sender : senders) streams.emplace(sender.uid, sender.stream);
+    const bool any_begins = !std::ranges::includes(streams_, streams);
+    streams_ = std::move(streams);
+    if (way_.IsNarrow() != was_narrow || (way_.IsNarrow() && any_begins)) {
       wishes = Choose(senders, layout);
     }
     // Already the first picture of a small stream is to leave room for the voice.
@@ -79,7 +84,7 @@ class StreamChoice {
   static constexpr int32_t kSmallView = 280;        // pixels of its shorter side
 
   bool is_left_to_host_ = false;
-  size_t senders_ = 0;  // when the way was last judged
+  std::set<std::pair<uint32_t, int32_t>> streams_;  // by sender, when the way was last judged
   IncomingWay way_;
 };
 

@@ -5,12 +5,14 @@
 #include <algorithm>
 #include <deque>
 #include <random>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "chat_engine/video/views/incoming_way.h"
 #include "chat_engine/video/views/packet_arrival.h"
+#include "chat_engine/video/views/stream_choice.h"
 
 namespace OrvanRTC {
 namespace {
@@ -106,8 +108,9 @@ class Group {
     bool is_group = true;
   };
 
-  void Pass(int seconds, const Way& way) {
-    for (const int end = now_ms_ + 1000 * seconds; now_ms_ < end; ++now_ms_) Step(way);
+  void Pass(double seconds, const Way& way) {
+    const int end = now_ms_ + static_cast<int>(1000 * seconds);
+    for (; now_ms_ < end; ++now_ms_) Step(way);
   }
   bool IsNarrow() const { return incoming_.IsNarrow(); }
   int narrow_ms() const { return narrow_ms_; }
@@ -120,7 +123,7 @@ class Group {
     int64_t arrives_ms;
   };
 
-  bool Pass(double bytes, const Way& way) {
+  bool Carry(double bytes, const Way& way) {
     if (queued_ms_ > 300) return false;
     queued_ms_ += 8 * bytes / way.kbps;
     return random_() % 100 >= static_cast<unsigned>(way.lost_percent);
@@ -129,7 +132,7 @@ class Group {
     const int32_t stream = way.small || incoming_.IsNarrow() ? 1 : 0;
     constexpr int kPictureMs = 66;
     queued_ms_ = std::max(queued_ms_ - 1, 0.0);
-    if (now_ms_ % 20 == 0) Pass(way.others_kbps * 20 / 8.0, way);
+    if (now_ms_ % 20 == 0) Carry(way.others_kbps * 20 / 8.0, way);
     for (int i = 0; i < way.senders; ++i) {
       if ((now_ms_ + 20 * i) % kPictureMs != 0) continue;
       const int count = stream ? 1 : 5;
@@ -137,7 +140,7 @@ class Group {
         const size_t bytes = stream ? 350 : way.packet_bytes;
         ++sent_;
         const uint16_t number = numbers_[i][stream]++;
-        if (!Pass(static_cast<double>(bytes), way)) {
+        if (!Carry(static_cast<double>(bytes), way)) {
           ++lost_;
           continue;
         }
@@ -178,8 +181,8 @@ TEST(IncomingWay, IsNarrowOnlyWhereAQueueTellsSo) {
   constexpr Group::Way kFree, kNarrow = {.kbps = 300};
   const struct {
     const char* name;
-    std::vector<std::pair<int, Group::Way>> parts;  // seconds
-    int least, most;                                // seconds that it seems narrow
+    std::vector<std::pair<double, Group::Way>> parts;  // seconds
+    int least, most;                                   // seconds that it seems narrow
   } cases[] = {
       {"free", {{60, kFree}}, 0, 0},
       {"much is lost", {{60, {.lost_percent = 30}}}, 0, 0},
@@ -229,6 +232,13 @@ TEST(IncomingWay, IsNarrowOnlyWhereAQueueTellsSo) {
        14,
        19},
       {"one joins", {{10, {.kbps = 600, .senders = 1}}, {20, {.kbps = 600}}}, 16, 19},
+      {"one joins just when it is full",
+       {{10, kFree},
+        {0.1, {.lost_percent = 40, .delay_ms = 320}},
+        {10, {.lost_percent = 40, .delay_ms = 320, .senders = 3}}},
+       8,
+       10},
+      {"full for a while", {{10, kFree}, {5, {.kbps = 100}}, {60, kFree}}, 19, 25},
   };
   for (const auto& one : cases) {
     Group group;
@@ -236,6 +246,37 @@ TEST(IncomingWay, IsNarrowOnlyWhereAQueueTellsSo) {
     EXPECT_GE(group.narrow_ms(), 1000 * one.least) << one.name;
     EXPECT_LE(group.narrow_ms(), 1000 * one.most) << one.name;
   }
+}
+
+// A large stream would fill it.
+TEST(StreamChoice, AsksWhoeverBeginsOnANarrowWay) {
+  StreamChoice choice;
+  int64_t now_ms = 0;
+  // Users with the streams that come from them; who is asked for the small one.
+  const auto asked = [&](const std::vector<std::pair<uint32_t, int32_t>>& streams) {
+    std::vector<StreamChoice::Sender> senders;
+    for (const auto& [uid, stream] : streams) senders.push_back({{uid, stream}});
+    std::set<uint32_t> uids;
+    for (const StreamChoice::Wish& wish : choice.Judge(senders, 0, true, now_ms)) {
+      if (wish.stream == 1) uids.insert(wish.uid);
+    }
+    return uids;
+  };
+  std::set<uint32_t> uids;
+  for (int i = 0; i < 100 && uids.empty(); ++i) {
+    now_ms += 50;
+    for (const uint32_t uid : {1, 2}) {
+      // Four of five packets get lost, and each waits for longer than the one before.
+      const PacketArrival::Packet packet = {0, static_cast<uint16_t>(5 * i), 0,
+                                            static_cast<uint32_t>(45 * now_ms)};
+      if (choice.OnPacket(uid, packet, 900, now_ms)) uids = asked({{1, 0}, {2, 0}});
+    }
+  }
+  EXPECT_EQ(uids, (std::set<uint32_t>{1, 2}));
+  asked({{1, 1}, {2, 1}});
+  EXPECT_TRUE(asked({{1, 1}, {2, 1}}).empty());
+  EXPECT_TRUE(asked({{1, 1}, {3, 0}}).contains(3)) << "in another one's place";
+  EXPECT_TRUE(asked({{1, 0}, {3, 0}}).contains(1)) << "has started anew";
 }
 
 // Pictures of four packets, 50 ms apart.
