@@ -317,22 +317,39 @@ TEST(FecDecoderTest, ReportsFramesThatTheDecoderRefuses) {
   EXPECT_EQ(std::vector<std::string>{"type 3"}, messages);
 }
 
-// Its sender may wait for that. The packets of a narrow way are far apart.
+// Its sender may wait for that, and then has to know how narrow the way is, whose packets are far
+// apart. The way back may be full, too, so it is told again until something else comes.
 TEST(FecDecoderTest, ReportsAKeyFrameThatBreaksOff) {
-  for (const bool key_frame : {false, true}) {
+  const struct {
+    bool key_frame;
+    int next_ms;  // when the next frame begins
+    std::vector<int> reports_ms;
+  } cases[] = {
+      {false, 5000, {}}, {true, 5000, {810, 1060, 1310, 1560, 1810}}, {true, 1200, {810, 1060}}};
+  for (const auto& one : cases) {
     SettableClock clock(kStartMs);
-    std::vector<std::string> messages;
-    MessageOutlet outlet(
-        [&](int32_t, std::span<const uint8_t> bytes) { messages.push_back(Words(bytes)); });
+    std::map<int, std::vector<std::string>> messages;  // by time
+    MessageOutlet outlet([&](int32_t, std::span<const uint8_t> bytes) {
+      auto& now = messages[static_cast<int>(clock.NowMs() - kStartMs)];
+      now.push_back(Words(bytes));
+      if (now.back() != "type 4") return;
+      EXPECT_EQ(BigEndianReader(bytes.subspan(kBackChannelHeaderSize)).Read16(), 40) << "kbit/s";
+    });
     const auto end = ReceivingEnd::Create(7, &clock);
+    end->decoder->SetBandwidthScale(1);
     FecRtpEncoder encoder;
     const std::vector<Bytes> packets = Packets(encoder, encoder.Encode(Bytes(5000, 1), 90, 0, 0));
-    for (int ms = 0; ms < 1500; ms += 10, clock.AdvanceMs(10)) {
-      if (ms % 250 == 0 && ms <= 500) end->decoder->Decode(packets[ms / 250], key_frame);
+    const std::vector<Bytes> next = Packets(encoder, encoder.Encode(Bytes(5000, 1), 90, 1, 0));
+    for (int ms = 0; ms < 2500; ms += 10, clock.AdvanceMs(10)) {
+      if (ms % 250 == 0 && ms <= 500) end->decoder->Decode(packets[ms / 250], one.key_frame);
+      if (ms == one.next_ms) end->decoder->Decode(next[0], false);
       end->Work();
-      EXPECT_TRUE(ms > 750 || messages.empty()) << ms;
     }
-    EXPECT_EQ(std::vector<std::string>(key_frame ? 3 : 0, "0: 0|0000000"), messages);
+    std::map<int, std::vector<std::string>> expected;
+    for (const int ms : one.reports_ms) {
+      expected[ms] = {"type 4", "0: 0|0000000", "0: 0|0000000", "0: 0|0000000"};
+    }
+    EXPECT_EQ(expected, messages);
   }
 }
 

@@ -82,7 +82,7 @@ WayState WayMeter::State(int64_t now_ms) const {
   // Pictures that leave slower than that don't show it.
   const int32_t width_kbps = limit_.WasFull() ? full_kbps : std::max(full_kbps, width_.Kbps());
   return {static_cast<int32_t>(limit_.Kbps()), IsOverdue(now_ms), std::max(drained_ms_, held_ms_),
-          width_kbps};
+          width_kbps, first_kbps_};
 }
 
 void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
@@ -213,6 +213,7 @@ void WayMeter::Begin(const SentPicture& picture, int64_t now_ms) {
 // loses isn't late, and jitter makes reports late now and then. They scatter, too, when a way has
 // just become full, but then they are late for certain.
 void WayMeter::OnLoss(double share, int32_t kbps, int64_t now_ms) {
+  if (!length_.IsKnown()) first_kbps_ = kbps;
   length_.OnLoss(share);
   const bool is_late = std::min(late_ms_, static_cast<double>(LateMs(now_ms))) > kLateMs;
   const bool is_jitter = jitter_.IsLarge() || (jitter_.DeviationMs() >= kSomeJitterMs && !is_late_);

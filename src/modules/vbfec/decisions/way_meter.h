@@ -26,6 +26,7 @@ struct WayState {
   bool is_overdue = false;  // the next report, as it is when the way has become full
   int64_t drained_ms = 0;   // the time when what waits on the way will have passed
   int32_t width_kbps = 0;   // at which pictures have passed; 0: not known
+  int32_t first_kbps = 0;   // at which the first one came, though not all of it; 0: not known
 };
 
 // Times in ms, rates in kbit/s; without a lock of its own.
@@ -121,6 +122,7 @@ class WayMeter {
   double passed_ms_ = 0, passed_bits_ = 0;  // from one to the next
   double lost_share_ = 0;                   // of the pictures, while the way wasn't full
 
+  int32_t first_kbps_ = 0;     // as the receiver told before any picture arrived
   int64_t wide_took_ms_ = 0;   // the least, when the way last seemed wide; 0: never
   int64_t latest_ms_ = 0;      // of the reports since the receiver last told of a queue
   int64_t back_until_ms_ = 0;  // until then they wait on the way back

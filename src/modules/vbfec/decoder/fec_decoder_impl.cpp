@@ -17,6 +17,8 @@ constexpr int32_t kTicksPerMs = 90;
 constexpr int64_t kMaxStallMs = 5000;
 constexpr int64_t kMaxHeadWaitMs = 150;
 constexpr int64_t kMaxPacketWaitMs = 300;  // the packets of a narrow way are that far apart
+constexpr int kLostKeyRepeats = 4;
+constexpr int64_t kLostKeyRepeatMs = 250;  // what fills the way back has passed by then
 constexpr size_t kMostUnfinished = 2;      // frames without a report, or the way seems full
 constexpr double kMuchLoss = 0.1;          // of the packets
 constexpr size_t kQueueReleasesAt = 180;   // frames
@@ -132,6 +134,7 @@ int32_t FecDecoderImpl::Insert(const FecPacketInfo& info, std::span<const uint8_
     if (added == FrameCollector::Added::kNothingNew) return kFecPacketAccepted;
     losses_.OnPacket(info.sequence_number, info.index, info.n + info.g);
     last_packet_ms_ = now_ms;
+    lost_key_ = {};
     const bool queued = QueueNextFrame(now_ms, "OrvanRTC::FecDecoder::Decode", messages);
     // The decode thread also looks after frames that wait for others, and after key frames that
     // wait for packets.
@@ -196,8 +199,8 @@ FecDecoderImpl::Next FecDecoderImpl::ProcessDecode() {
     frame = PickFrame(now_ms);
     frame_flags = scaled_;
     if (!queued && !frame) {
-      const bool waiting =
-          !queue_.empty() || collector_.HasCompleteFrame() || WaitsForPackets(now_ms, messages);
+      const bool waiting = !queue_.empty() || collector_.HasCompleteFrame() ||
+                           WaitsForPackets(now_ms, messages) || RepeatsReport(now_ms, messages);
       next = waiting ? Next::kSoon : Next::kWhenWoken;
     }
   }
@@ -232,14 +235,31 @@ void FecDecoderImpl::ReportLostPictures(const FecPacketInfo& info, Messages& mes
 
 // Its sender may wait for a report on a key frame, and send nothing else until then.
 bool FecDecoderImpl::WaitsForPackets(int64_t now_ms, Messages& messages) {
-  const std::optional<uint32_t> frame = collector_.UnfinishedKeyFrame();
+  const ReceivedFrame* const frame = collector_.UnfinishedKeyFrame();
   if (!frame || last_packet_ms_ < 0) return false;
   if (now_ms - last_packet_ms_ <= kMaxPacketWaitMs) return true;
   last_packet_ms_ = -1;
-  pictures_.MarkDelivered(*frame);
-  pictures_.MarkUndecodable(*frame);
-  ReportPictures(true, messages);
-  return false;
+  Messages report;
+  // How fast the first one came tells its sender how fast the next one may leave.
+  if (collector_.LastReleased() < 0 && frame->Kbps() > 0) {
+    ReportNetwork({.bandwidth_kbps = frame->Kbps()}, report);
+  }
+  const auto number = static_cast<uint32_t>(frame->number);
+  pictures_.MarkDelivered(number);
+  pictures_.MarkUndecodable(number);
+  ReportPictures(true, report);
+  messages.insert(messages.end(), report.begin(), report.end());
+  lost_key_ = {std::move(report), kLostKeyRepeats, now_ms};
+  return true;
+}
+
+// The way back may be full, too, of a picture that gets lost itself.
+bool FecDecoderImpl::RepeatsReport(int64_t now_ms, Messages& messages) {
+  if (lost_key_.repeats_left == 0) return false;
+  if (now_ms - lost_key_.sent_ms < kLostKeyRepeatMs) return true;
+  messages.insert(messages.end(), lost_key_.messages.begin(), lost_key_.messages.end());
+  lost_key_.sent_ms = now_ms;
+  return --lost_key_.repeats_left > 0;
 }
 
 std::unique_ptr<ReceivedFrame> FecDecoderImpl::PickFrame(int64_t now_ms) {
@@ -280,6 +300,7 @@ void FecDecoderImpl::Reset() {
   queue_.clear();
   queued_bytes_ = 0;
   last_progress_ms_ = -1;
+  lost_key_ = {};
   head_wait_ms_ = -1;
   last_played_timestamp_.reset();
   pictures_.Reset();

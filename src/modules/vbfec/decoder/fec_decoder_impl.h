@@ -63,6 +63,7 @@ class FecDecoderImpl final : public FecDecoder {
   bool QueueNextFrame(int64_t now_ms, const char* caller, Messages& messages);
   void ReportLostPictures(const FecPacketInfo& info, Messages& messages);
   bool WaitsForPackets(int64_t now_ms, Messages& messages);
+  bool RepeatsReport(int64_t now_ms, Messages& messages);
   std::unique_ptr<ReceivedFrame> PickFrame(int64_t now_ms);
   void ReportPictures(bool idr_frame, Messages& messages);
   void ReportNetwork(const BandwidthFigures& figures, Messages& messages);
@@ -95,6 +96,14 @@ class FecDecoderImpl final : public FecDecoder {
   int32_t jitter_delay_ticks_ = 0;                 // 90 kHz
   int32_t payload_type_ = 100;                     // class of the last packet
   bool intra_request_pending_ = true;
+
+  // On a key frame that broke off. Repeated until a packet comes.
+  struct LostKeyReport {
+    Messages messages;
+    int repeats_left = 0;
+    int64_t sent_ms = 0;
+  };
+  LostKeyReport lost_key_;
 
   PictureReport pictures_;
   LossMap losses_;

@@ -85,6 +85,12 @@ FrameCollector::Added FrameCollector::Add(const FecPacketInfo& info,
   }
   std::copy(packet.begin(), packet.end(), buffer->begin());
   frame.packets[info.index] = std::move(buffer);
+  if (info.index == frame.last_index + 1 && frame.last_index >= 0) {
+    frame.passed_bytes += static_cast<int64_t>(packet.size());
+    frame.passed_ms += now_ms - frame.last_ms;
+  }
+  frame.last_index = info.index;
+  frame.last_ms = now_ms;
   ++frame.received;
   const bool completed = frame.received == frame.n;
   if (completed) frame.completed_ms = now_ms;
@@ -132,9 +138,9 @@ std::unique_ptr<ReceivedFrame> FrameCollector::TakeNext(int64_t now_ms) {
   return nullptr;
 }
 
-std::optional<uint32_t> FrameCollector::UnfinishedKeyFrame() const {
-  if (frames_.empty() || !frames_.back()->is_first || frames_.back()->IsComplete()) return {};
-  return static_cast<uint32_t>(frames_.back()->number);
+const ReceivedFrame* FrameCollector::UnfinishedKeyFrame() const {
+  if (frames_.empty() || !frames_.back()->is_first || frames_.back()->IsComplete()) return nullptr;
+  return frames_.back().get();
 }
 
 bool FrameCollector::HasCompleteFrame() const {

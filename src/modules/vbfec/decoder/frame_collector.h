@@ -7,7 +7,6 @@
 #include <cstdint>
 #include <list>
 #include <memory>
-#include <optional>
 #include <span>
 #include <vector>
 
@@ -36,6 +35,16 @@ struct ReceivedFrame {
   int received = 0;
   std::vector<std::unique_ptr<PacketBuffer>> packets;  // by index; null when missing
 
+  int last_index = -1;  // of the packet that came last
+  int64_t last_ms = 0;  // when
+  // Of the packets that came right behind the one before them. What lies between two others may
+  // have been lost by chance, or in a full queue.
+  int64_t passed_bytes = 0, passed_ms = 0;
+
+  // How fast it came; 0: not known.
+  uint32_t Kbps() const {
+    return passed_ms > 0 ? static_cast<uint32_t>(8 * passed_bytes / passed_ms) : 0;
+  }
   bool IsComplete() const { return received >= n; }
   size_t MemoryBytes() const { return received * sizeof(PacketBuffer); }
 };
@@ -70,8 +79,8 @@ class FrameCollector {
   // The next frame, or null. Missing frames are skipped when a later one has waited for them.
   std::unique_ptr<ReceivedFrame> TakeNext(int64_t now_ms);
 
-  // The newest frame that has begun, if it is a key frame of which packets are missing.
-  std::optional<uint32_t> UnfinishedKeyFrame() const;
+  // The newest frame that has begun, if it is a key frame of which packets are missing, or null.
+  const ReceivedFrame* UnfinishedKeyFrame() const;
 
   // A complete frame waits for others.
   bool HasCompleteFrame() const;

@@ -18,8 +18,13 @@ constexpr int32_t kFullPace = 400;   // where a way without a limit begins to ha
 constexpr int32_t kFirstPace = 200;
 constexpr int32_t kFirstKeyKbps = 65;  // coarse; what follows sharpens it
 constexpr int32_t kSlowestPace = 40;
+// After a first key picture that came slower than this, and not whole:
+constexpr int32_t kSlowFirstKbps = 100;
+constexpr int32_t kSlowestSecondPace = 25;
+constexpr int32_t kFecLevelOfSecond = 4;
 constexpr int64_t kSlowPictureMs = 500;  // from its first packet to the last
 constexpr int32_t kFecLevelOfSlowPictures = 5;
+constexpr int32_t kLeastSlowPace = 70;  // on narrower ways they would take too long
 constexpr int32_t kMostAttempts = 2;
 constexpr int32_t kMostUnconfirmed = 5;
 constexpr size_t kLargeKeyBytes = 4000;  // chance hardly loses more packets than its parity
@@ -35,7 +40,9 @@ int64_t PassingMs(const PacketPlan& plan, int packets) {
 }  // namespace
 
 void PictureFlow::OnReports(const ReceiverFeedbackSet::Reports& reports) {
-  if (reports.pictures > 0) some_lost_ = reports.good < reports.pictures;
+  // What comes late of an earlier key picture says nothing of the one that is under way.
+  const bool is_late = !any_confirmed_ && reports.first + reports.pictures <= last_number_;
+  if (reports.pictures > 0 && !is_late) some_lost_ = reports.good < reports.pictures;
   if (reports.good == 0) return;
   unconfirmed_keys_ = 0;
   any_confirmed_ = true;
@@ -84,8 +91,14 @@ double PictureFlow::RelativeSize(size_t bytes, double interval_ms) const {
   return PassingMs(plan, plan.data_packets + plan.parity_packets) / (share * interval_ms);
 }
 
-// Strong after one that got lost.
+bool PictureFlow::WasFirstTooFast() const {
+  return !any_confirmed_ && unconfirmed_keys_ == 1 && way_.first_kbps > 0 &&
+         way_.first_kbps < kSlowFirstKbps;
+}
+
+// Strong after one that got lost, unless a full queue was why: then that would fill it again.
 int32_t PictureFlow::KeyFecLevel(int32_t level) const {
+  if (WasFirstTooFast()) return kFecLevelOfSecond;
   return unconfirmed_keys_ > 0 || level == 1 ? 1 : 2;
 }
 
@@ -98,6 +111,7 @@ int32_t PictureFlow::Pace() const {
 
 // Of a key picture after others that nobody confirmed half of the last one's.
 int32_t PictureFlow::KeyPace() const {
+  if (WasFirstTooFast()) return std::max(way_.first_kbps * 4 / 5, kSlowestSecondPace);
   int32_t halvings = any_confirmed_ ? unconfirmed_keys_ - 1 : unconfirmed_keys_;
   if (WasWide()) halvings = std::min(halvings, 1);
   // Once it may have been chance.
@@ -127,6 +141,10 @@ PacketPlan PictureFlow::OnPicture(uint32_t number, bool key_frame, size_t bytes,
   const bool is_slow = way_.limit_kbps > 0 && bytes <= SentPicture::kLongBytes &&
                        8 * static_cast<int64_t>(bytes) > kSlowPictureMs * pace;
   if (is_slow && fec_level == 0) fec_level = kFecLevelOfSlowPictures;
+  // The whole pace would keep the queue full for so long, in which the voice waits, too.
+  if (is_slow && way_.limit_kbps < kNarrowWay && pace > kLeastSlowPace) {
+    pace = std::max(pace * 85 / 100, kLeastSlowPace);
+  }
   PacketPlan plan = PlanPackets(bytes, fec_level, pace);
   // Few ways are as narrow as the first pace, at which a page of text would take seconds.
   if (key_frame && !any_confirmed_ && unconfirmed_keys_ == 0) {
@@ -138,6 +156,7 @@ PacketPlan PictureFlow::OnPicture(uint32_t number, bool key_frame, size_t bytes,
   left_ms_ = start_ms + PassingMs(plan, packets);
   receivers->ReportSent({number, packets * packet_bytes, plan.data_packets * packet_bytes, start_ms,
                          start_ms + PassingMs(plan, plan.data_packets - 1)});
+  last_number_ = number;
   last_is_key_ = key_frame;
   if (key_frame) last_key_is_large_ = bytes > kLargeKeyBytes;
   if (!any_confirmed_) some_lost_ = false;  // this one may come through

@@ -54,6 +54,8 @@ class PictureFlow {
   bool WasWide() const { return any_confirmed_ && way_.limit_kbps == 0; }
   // As somebody reported. Silence may come from a narrow way; this doesn't.
   bool IsFirstLost() const { return !any_confirmed_ && some_lost_; }
+  // For a narrow way, as its receiver told. The next one hasn't left yet.
+  bool WasFirstTooFast() const;
   int32_t Pace() const;
   int32_t KeyPace() const;
 
@@ -63,6 +65,7 @@ class PictureFlow {
   int32_t attempts_ = 0;  // pictures sent although reports were overdue; each is slower
   int32_t unconfirmed_keys_ = 0;
   bool last_key_is_large_ = false;
+  uint32_t last_number_ = 0;  // of the last picture
   bool last_is_key_ = false;
   int64_t left_ms_ = 0;  // when the last packet will have left
 };

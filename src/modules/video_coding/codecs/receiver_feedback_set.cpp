@@ -270,6 +270,7 @@ WayState ReceiverFeedbackSet::BestWay() const {
     best->limit_kbps = any_free ? 0 : std::max(best->limit_kbps, way.limit_kbps);
     best->is_overdue &= way.is_overdue;
     best->width_kbps = std::max(best->width_kbps, way.width_kbps);
+    best->first_kbps = std::max(best->first_kbps, way.first_kbps);
     best->drained_ms = std::min(best->drained_ms, way.drained_ms);
   });
   if (!best) return {};

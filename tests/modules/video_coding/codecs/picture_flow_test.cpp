@@ -1,0 +1,54 @@
+#include "modules/video_coding/codecs/picture_flow.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdint>
+#include <memory>
+
+#include "modules/vbfec/back_channel/bc_manager.h"
+
+namespace OrvanRTC {
+namespace {
+
+// Or it would fill the queue again, and the voice get lost. Where the receiver tells nothing, or
+// more came, strong parity makes up for chance.
+TEST(PictureFlow, AfterALostFirstKeyPictureTheNextOneFitsTheWay) {
+  const struct {
+    int32_t came_kbps;
+    int32_t pace_kbps, fec_level;
+  } cases[] = {{0, 100, 1}, {150, 100, 1}, {90, 72, 4}, {1, 25, 4}};
+  for (const auto& one : cases) {
+    ReceiverFeedbackSet receivers;
+    receivers.AddStream(1, std::make_shared<BcManager>());
+    PictureFlow flow;
+    flow.OnPicture(0, true, 10000, 1000, &receivers);
+    ReceiverFeedbackSet::Reports lost;
+    lost.pictures = 1;
+    flow.OnReports(lost);
+    flow.Update({.first_kbps = one.came_kbps});
+    EXPECT_EQ(flow.KeyFecLevel(0), one.fec_level) << one.came_kbps;
+    EXPECT_EQ(flow.OnPicture(1, true, 10000, 3000, &receivers).pace_kbps, one.pace_kbps);
+    EXPECT_EQ(flow.KeyFecLevel(0), 1) << "should that one get lost, too";
+    flow.OnReports(lost);  // again, late
+    EXPECT_FALSE(flow.IsNextKeyDue(3000, 320, 3100));
+  }
+}
+
+// A page that is scrolled takes a narrow way seconds.
+TEST(PictureFlow, LargePicturesLeaveRoomForTheVoice) {
+  const struct {
+    int32_t limit_kbps;
+    size_t bytes;
+    int32_t pace_kbps;
+  } cases[] = {{100, 17000, 85}, {100, 4000, 100}, {75, 17000, 70}, {50, 17000, 50}};
+  for (const auto& one : cases) {
+    ReceiverFeedbackSet receivers;
+    receivers.AddStream(1, std::make_shared<BcManager>());
+    PictureFlow flow;
+    flow.Update({.limit_kbps = one.limit_kbps});
+    EXPECT_EQ(flow.OnPicture(0, false, one.bytes, 1000, &receivers).pace_kbps, one.pace_kbps);
+  }
+}
+
+}  // namespace
+}  // namespace OrvanRTC
