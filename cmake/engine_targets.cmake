@@ -22,15 +22,19 @@ target_precompile_headers(test_headers PRIVATE
   <gtest/gtest.h> <algorithm> <cmath> <memory> <random> <vector>)
 
 # engine_test(NAME SOURCES a_test.cpp ... USES target ... [SANITIZED address thread] [TIMEOUT s]
-#   [PROCESSES n] [PROCESSORS n])
+#   [PROCESSES n] [PROCESSORS n] [VIRTUAL_TIME])
 # A GoogleTest program. SANITIZED names the sanitized builds in which it runs as well: address for
 # what reads bytes from outside, thread for what runs in several threads. PROCESSES share its cases
 # out, which helps where a few of them take long. PROCESSORS are kept free for each one while it
-# runs, for what must keep up with the clock.
+# runs, for what must keep up with the clock. VIRTUAL_TIME is for what waits: its clock jumps ahead
+# instead (see tests/virtual_time), but for the thread sanitizer's build.
 function(engine_test name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "" "TIMEOUT;PROCESSES;PROCESSORS" "SOURCES;USES;SANITIZED")
+  cmake_parse_arguments(PARSE_ARGV 1 arg "VIRTUAL_TIME" "TIMEOUT;PROCESSES;PROCESSORS" "SOURCES;USES;SANITIZED")
   add_executable(${name} ${arg_SOURCES})
   target_link_libraries(${name} PRIVATE ${arg_USES} GTest::gtest_main Threads::Threads)
+  if(arg_VIRTUAL_TIME)
+    target_link_libraries(${name} PRIVATE virtual_time)
+  endif()
   target_precompile_headers(${name} REUSE_FROM test_headers)
   # False for strings that come from a precompiled header; the sanitizers find the true cases.
   target_compile_options(${name} PRIVATE -Wno-array-bounds -Wno-restrict -Wno-stringop-overflow)
