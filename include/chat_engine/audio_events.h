@@ -23,9 +23,9 @@ enum AudioEventCode : int32_t {
 
   // OnDeviceEvent, during a call.
   kPlayoutWarningEvent = 1014,    // the speaker takes sound too slowly
-  kPlayoutErrorEvent = 1015,      // playout has ended by itself
+  kPlayoutErrorEvent = 1015,      // playout has ended by itself; it is started again
   kRecordingWarningEvent = 1016,  // the microphone gives nothing
-  kRecordingErrorEvent = 1017,    // recording has ended by itself
+  kRecordingErrorEvent = 1017,    // recording has ended by itself; it is started again
 
   // OnError, during a call.
   kFullLevelEvent = 1019,      // the microphone is at full level

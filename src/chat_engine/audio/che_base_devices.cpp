@@ -294,6 +294,7 @@ int32_t ChEBaseImpl::StopPlayoutLocked(DeviceFailure* failure) {
   std::lock_guard<CriticalSectionWrapper> device_guard(device_lock());
   if (!playout().wanted) return 0;
   playout().wanted = false;
+  playout().next_try_ms = 0;
   capture_.level().Clear();
   if ((failure->error = device()->StopPlayout()) != 0) {
     report().Error("StopPlayout() failed to stop playout");
@@ -350,6 +351,7 @@ int32_t ChEBaseImpl::StopSendLocked(DeviceFailure* failure) {
   std::lock_guard<CriticalSectionWrapper> device_guard(device_lock());
   const bool was_sending = recording().wanted;
   recording().wanted = false;
+  recording().next_try_ms = 0;
   if (!was_sending && !device()->Recording()) return 0;
   if ((failure->error = device()->StopRecording()) != 0) {
     report().Error("StopSend() failed to stop recording");
@@ -400,6 +402,10 @@ int32_t ChEBaseImpl::TerminateInternal() {
 void ChEBaseImpl::OnErrorIsReported(int32_t code) {
   const int32_t event = code == kRecordingError ? kRecordingErrorEvent
                                                 : (code == kPlayoutError ? kPlayoutErrorEvent : 0);
+  if (event != 0) {
+    std::lock_guard<CriticalSectionWrapper> guard(device_lock());
+    if (!(code == kRecordingError ? recording() : playout()).TakeFailure()) return;
+  }
   observer_.Tell([event](AudioEngineObserver& observer) { observer.OnDeviceEvent(event); });
 }
 
@@ -462,6 +468,14 @@ void ChEBaseImpl::FollowDeviceChanges(SoundDirection* direction, int32_t next_ch
     }
     if (error != 0) observer.OnError(error);
   });
+}
+
+// The host's own device never fails, and its start waits for the host.
+void ChEBaseImpl::OnReportsDone() {
+  std::lock_guard<CriticalSectionWrapper> guard(device_lock());
+  if (ProfileUsesExternalAudioDevice()) return;
+  playout().KeepRunning();
+  recording().KeepRunning();
 }
 
 void ChEBaseImpl::OnDeviceChange() {

@@ -112,6 +112,7 @@ class ChEBaseImpl : public ChESharedData,
   void OnWarningIsReported(int32_t code) override;
   void OnDeviceChange() override;
   void OnDataSourceChange(int32_t) override {}
+  void OnReportsDone() override;
 
   // The coding module's callbacks, on the capture thread.
   int32_t SendData(int32_t frame_type, uint8_t payload_type, uint32_t timestamp,

@@ -1,5 +1,7 @@
 #include "chat_engine/audio/sound_direction.h"
 
+#include "system_wrappers/tick_time.h"
+
 namespace OrvanRTC {
 namespace {
 
@@ -165,6 +167,20 @@ int32_t SoundDirection::Resume(bool chosen_is_there) {
   chosen_device = chosen;
   const int32_t default_error = wanted ? Start() : 0;
   return error != 0 ? error : default_error;
+}
+
+bool SoundDirection::TakeFailure() {
+  if (!wanted) return true;
+  Stop();
+  return TickTime::NowMs() >= next_try_ms;
+}
+
+void SoundDirection::KeepRunning() {
+  constexpr int64_t kTryIntervalMs = 2000;
+  if (!wanted || Runs() || TickTime::NowMs() < next_try_ms) return;
+  // When a chosen device came back, it may have failed, and the default one as well.
+  chosen_device.empty() || DeviceId() == chosen_device ? Start() : Resume(false);
+  next_try_ms = TickTime::NowMs() + kTryIntervalMs;
 }
 
 int32_t SoundDirection::Change(const std::function<int32_t()>& select) {

@@ -41,11 +41,18 @@ class SoundDirection {
   // 0, or the first error. chosen_is_there: that it can't be selected is an error, too.
   int32_t Resume(bool chosen_is_there);
 
+  // After its device has ended by itself. Answers whether that is news: a device that stands still
+  // ends again after each start.
+  bool TakeFailure();
+  // Starts again what is wanted and does not run, at most every 2 s.
+  void KeepRunning();
+
   // Moves to another device, also while sound runs. After a refusal the old one goes on.
   int32_t Change(const std::function<int32_t()>& select);
 
   // What the host has started and not stopped, also while no device plays along.
   bool wanted = false;
+  int64_t next_try_ms = 0;    // of KeepRunning; a stop by the host clears it
   std::string chosen_device;  // by name or place; empty while the host takes the default one
   std::string tested_device;  // that the host chose for tests and calls after them
 

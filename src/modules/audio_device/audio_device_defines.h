@@ -57,6 +57,7 @@ class AudioDeviceObserver {
   virtual void OnDeviceChange() = 0;
   virtual void OnDataSourceChange(int32_t source) = 0;
   virtual ~AudioDeviceObserver() = default;
+  virtual void OnReportsDone() {}  // each time, also without any report
 };
 
 // Takes recorded blocks and gives playout blocks, on the device's threads. Samples are interleaved

@@ -132,6 +132,7 @@ int32_t AudioDeviceModuleImpl::Process() {
     trace_.Error("=> OnDataSourceChange()");
     observer_->OnDataSourceChange(source);
   }
+  if (observer_) observer_->OnReportsDone();
   return 0;
 }
 

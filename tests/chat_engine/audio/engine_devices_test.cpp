@@ -261,6 +261,66 @@ TEST_F(EngineDevicesTest, NeverTakesAnotherDeviceInSilence) {
   }
 }
 
+// As with a driver that hangs for a moment. The other direction is left alone.
+TEST_F(EngineDevicesTest, RunsAgainAfterADeviceStoodStill) {
+  const struct {
+    const char* name;
+    bool records;
+    int still_ms;
+    int failing_call;  // after it
+    bool unplugged;
+  } kCases[] = {{"speakers", false, 700, 0, false},
+                {"speakers that fail when they are back", false, 700, 3, false},
+                {"a microphone for long", true, 3500, 0, false},
+                {"the only microphone is plugged in and fails", true, 0, 9, true}};
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.name);
+    const char* const id = c.records ? "sim-microphone" : "sim-speakers";
+    const std::string event = "device event " + std::to_string(c.records ? 1017 : 1015) + "; ";
+    Listener listener;
+    WholeEngine engine;
+    AudioDeviceModule* const device = engine.impl->device();
+    engine.base->RegisterAudioEngineObserver(&listener);
+    ASSERT_EQ(engine.base->Init(), 0);
+    ASSERT_EQ(engine.base->StartPlayout(), 0);
+    ASSERT_EQ(engine.base->StartSend(), 0);
+    const auto moves = [&](int within_ms) {
+      const auto count = [&] {
+        return c.records ? device->RecordedBlockCount() : device->PlayoutRequestCount();
+      };
+      const int32_t before = count();
+      for (int i = 0; i < within_ms / 10 && count() < before + 20; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+      }
+      return count() >= before + 20;
+    };
+    EXPECT_TRUE(moves(3000));
+
+    if (c.unplugged) {
+      SimAudio_SetState(id, SIM_UNPLUGGED);
+      Follow(engine, listener, std::string(id) + " 8");
+    } else {
+      SimAudio_Fault(id, SIM_NO_EVENTS, 1);
+      std::this_thread::sleep_for(std::chrono::milliseconds(c.still_ms));
+    }
+    SimAudio_Fault(id, SIM_FAIL_CALL, c.failing_call);
+    SimAudio_Fault(id, SIM_NO_EVENTS, 0);
+    SimAudio_SetState(id, SIM_ACTIVE);
+    EXPECT_TRUE(moves(6000));
+    const std::string heard = listener.Take();
+    EXPECT_TRUE(c.unplugged || heard == event) << heard;
+
+    // Who hangs up is not disturbed by devices that still fail.
+    SimAudio_Fault(id, SIM_NO_EVENTS, 1);
+    std::this_thread::sleep_for(std::chrono::milliseconds(600));
+    EXPECT_EQ(engine.base->StopSend(), 0);
+    EXPECT_EQ(engine.base->StopPlayout(), 0);
+    SimAudio_Fault(id, SIM_NO_EVENTS, 0);
+    engine.impl->OnReportsDone();
+    EXPECT_FALSE(device->Playing() || device->Recording());
+  }
+}
+
 TEST_F(EngineDevicesTest, ClosesAMicrophoneThatWasOpenBefore) {
   WholeEngine engine;
   ASSERT_EQ(engine.base->Init(), 0);
