@@ -299,9 +299,12 @@ void OutputMixerImpl::AnalyzeAtRate(const AudioFrame& played, int32_t rate) {
   near_end_->AnalyzeReverseStream(&reference_);
 }
 
-// The echo control hears what the speaker plays, whoever made it, at its own rate. Where the sound
-// has that rate it goes there itself, since render compression changes what is played.
+// Recordings and the echo control hear what the speaker plays, whoever made it. Where the sound has
+// the echo control's rate it goes there itself, since render compression changes what is played.
 void OutputMixerImpl::GiveReference(AudioFrame* played) {
+  if (near_end_->is_call_recording() || near_end_->is_far_end_recording()) {
+    near_end_->PushFarEndTap(played->data_, played->samples_per_channel_);
+  }
   const int32_t rate = near_end_->sample_rate_hz();
   if (played->sample_rate_hz_ == rate && rate <= kHighestProcessingRate) {
     near_end_->AnalyzeReverseStream(played);
@@ -317,9 +320,6 @@ void OutputMixerImpl::TellProcessing() {
     AudioFrameOps::StereoToMonoSamples(work_.data_, work_.samples_per_channel_, work_.data_);
     work_.num_channels_ = 1;
     played = &work_;
-  }
-  if (near_end_->is_call_recording() || near_end_->is_far_end_recording()) {
-    near_end_->PushFarEndTap(played->data_, played->samples_per_channel_);
   }
   GiveReference(played);
   if (mixed_.sample_rate_hz_ > kHighestProcessingRate) return;

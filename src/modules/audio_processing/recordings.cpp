@@ -103,25 +103,26 @@ int32_t Recordings::Push(Side side, const int16_t* samples, int32_t count) {
   return written;
 }
 
-bool Recordings::TakeMoment(Moment* moment) {
+bool Recordings::TakeMoment(int16_t (*moment)[kBlock]) {
   // The sides of a call come from two threads; one that is this far behind has nothing to say.
   constexpr int32_t kLongestWaitBlocks = 10;
   std::lock_guard guard(ring_lock_);
   const int32_t near = rings_[kNear].count, far = rings_[kFar].count;
   if (near == 0 && far == 0) return false;
-  if (IsRunning(kCall)) {
+  if (IsRunning(kCall) || IsRunning(kFarEnd)) {
     if (near - far > kLongestWaitBlocks) far_side_is_silent_ = true;
     if (near == 0 && !IsCaptureStill()) return false;
     if (far == 0 && !far_side_is_silent_) return false;
+  } else if (near == 0) {
+    return false;
   }
   for (int side = 0; side < kSides; ++side) {
     Ring& ring = rings_[side];
-    moment->has[side] = ring.count > 0;
     if (ring.count == 0) {
-      std::fill_n(moment->samples[side], kBlock, int16_t{0});
+      std::fill_n(moment[side], kBlock, int16_t{0});
       continue;
     }
-    std::copy_n(ring.blocks[ring.first], kBlock, moment->samples[side]);
+    std::copy_n(ring.blocks[ring.first], kBlock, moment[side]);
     ring.first = (ring.first + 1) % kRingBlocks;
     --ring.count;
   }
@@ -131,12 +132,12 @@ bool Recordings::TakeMoment(Moment* moment) {
 void Recordings::Write() {
   std::unique_lock guard(writer_lock_, std::try_to_lock);
   if (!guard) return;
-  Moment moment;
-  while (IsAnyRunning() && TakeMoment(&moment)) {
-    int16_t* near = moment.samples[kNear];
-    const int16_t* far = moment.samples[kFar];
-    if (moment.has[kNear] && IsRunning(kNearEnd)) recorders_[kNearEnd].writer->Write(near);
-    if (moment.has[kFar] && IsRunning(kFarEnd)) recorders_[kFarEnd].writer->Write(far);
+  int16_t moment[kSides][kBlock];
+  while (IsAnyRunning() && TakeMoment(moment)) {
+    int16_t* near = moment[kNear];
+    const int16_t* far = moment[kFar];
+    if (IsRunning(kNearEnd)) recorders_[kNearEnd].writer->Write(near);
+    if (IsRunning(kFarEnd)) recorders_[kFarEnd].writer->Write(far);
     if (!IsRunning(kCall)) continue;
     for (int32_t i = 0; i < kBlock; ++i) near[i] = SaturateToInt16(near[i] + far[i]);
     recorders_[kCall].writer->Write(near);

@@ -56,12 +56,8 @@ class Recordings {
     PushResampler resampler;
   };
 
-  // What both sides have for the same 10 ms.
-  struct Moment {
-    int16_t samples[kSides][kBlock];
-    bool has[kSides];
-  };
-  bool TakeMoment(Moment* moment);  // false: nothing that could be written yet
+  // What both sides have for the same 10 ms, or silence. False: nothing can be written yet.
+  bool TakeMoment(int16_t (*moment)[kBlock]);
 
   const AudioFileWriterFactory writer_factory_;
   const bool is_old_system_;  // it cannot write coded files

@@ -5,8 +5,11 @@
 #include <unistd.h>
 
 #include <cmath>
+#include <cstring>
 #include <deque>
 #include <filesystem>
+#include <fstream>
+#include <iterator>
 #include <map>
 #include <string>
 
@@ -108,7 +111,8 @@ class OutputMixerTest : public ::testing::Test, public AudioFrameObserver {
   const std::string file_ = std::filesystem::temp_directory_path() /
                             ("output_mixer_" + std::to_string(getpid()) + ".wav");
   const std::vector<int16_t> speech_ = RecordedSpeech("en", 6);
-  const std::unique_ptr<AudioProcessing> processing_{AudioProcessing::Create(1)};
+  const std::unique_ptr<AudioProcessing> processing_{
+      AudioProcessing::Create(1, [](RecordingFormat) { return CreateWavFileWriter(); })};
   HostObject<JitterStatisticsCallback> statistics_;
   const std::unique_ptr<OutputMixer> mixer_ =
       OutputMixer::Create(1, processing_.get(), &statistics_);
@@ -314,6 +318,22 @@ TEST_F(OutputMixerTest, EchoControlKnowsAFileThatPlaysForNobodyElse) {
   }
   EXPECT_GT(echo, 250 * 100);
   EXPECT_LT(left, echo / 10);
+}
+
+TEST_F(OutputMixerTest, WhoIsAloneFindsHisMusicInTheRecording) {
+  ASSERT_GT(mixer_->StartRenderFarendAudioFile(MakeFile(60).c_str(), 1, false, false), 0);
+  const std::string recording = file_ + ".aac";
+  ASSERT_EQ(processing_->StartFarEndRecording(recording.c_str()), 0);
+  for (int i = 0; i < 50; ++i) Play();
+  EXPECT_EQ(processing_->StopFarEndRecording(), 0);
+  std::ifstream file(recording, std::ios::binary);
+  const std::vector<char> bytes{std::istreambuf_iterator<char>(file), {}};
+  std::filesystem::remove(recording);
+  constexpr size_t kHeader = 44, kRecordedBlock = 640;
+  ASSERT_EQ(bytes.size(), kHeader + 50 * kRecordedBlock);
+  int16_t last = 0;
+  memcpy(&last, &bytes.back() - 1, sizeof(last));
+  EXPECT_NEAR(last, 1000, 10);
 }
 
 // A setting made before the user came, for whom alone the mix would run at 8 kHz.

@@ -148,6 +148,36 @@ TEST_F(RecordingsTest, ATalkerWithoutListenersIsRecorded) {
   EXPECT_EQ(files_["call.aac"].samples[100 * kBlock], 110);
 }
 
+// A side that pauses, such as the microphone of somebody who listens for a while, is silent in its
+// file for so long: what is at the same place in both files was heard together.
+TEST_F(RecordingsTest, FilesOfBothSidesStayTogether) {
+  ASSERT_EQ(recordings_.Start(Recordings::kNearEnd, "near.aac"), 0);
+  ASSERT_EQ(recordings_.Start(Recordings::kFarEnd, "far.aac"), 0);
+  int16_t now = 0;
+  for (const auto& [near, far] : {std::pair(true, true),
+                                  {false, true},
+                                  {true, true},
+                                  {true, false},
+                                  {true, true},
+                                  {false, true},
+                                  {true, true}}) {
+    for (int i = 0; i < 100; ++i) {
+      ++now;
+      if (far) Push(Recordings::kFar, now);
+      if (near) Push(Recordings::kNear, now);
+      if (near || recordings_.IsCaptureStill()) recordings_.Write();
+    }
+  }
+  ASSERT_EQ(Blocks("near.aac"), now);
+  ASSERT_EQ(Blocks("far.aac"), now);
+  for (const char* name : {"near.aac", "far.aac"}) {
+    for (int16_t i = 0; i < now; ++i) {
+      const int16_t value = files_[name].samples[i * kBlock];
+      EXPECT_TRUE(value == i + 1 || value == 0) << name << " " << i << " " << value;
+    }
+  }
+}
+
 TEST_F(RecordingsTest, KeepsTheNewestOfAFullRing) {
   ASSERT_EQ(recordings_.Start(Recordings::kFarEnd, "far.aac"), 0);
   for (int16_t i = 0; i < 25; ++i) Push(Recordings::kFar, i);
