@@ -219,9 +219,10 @@ int32_t AudioFacadeImpl::getPlayoutDeviceStatus(bool* available) {
 int32_t AudioFacadeImpl::setRecordingDevice(const char* id) {
   if (!hardware_ || !id) return -1;
   SetProfile("recordingDevice", id);
-  base_->SetTestRecordingDevice(id);
   const bool stereo = stereo_recording_ && ProfileBool("bssOn", false);
-  return hardware_->SetRecordingDevice(id, kBothChannels, stereo);
+  const int32_t result = hardware_->SetRecordingDevice(id, kBothChannels, stereo);
+  if (result == 0) base_->SetTestRecordingDevice(id);
+  return result;
 }
 
 int32_t AudioFacadeImpl::setRecordingDeviceByIndex(int32_t index) {
@@ -230,7 +231,7 @@ int32_t AudioFacadeImpl::setRecordingDeviceByIndex(int32_t index) {
   const int32_t result = hardware_->SetRecordingDevice(index, kBothChannels, stereo_recording_);
   char id[kAudioDeviceNameSize] = {};
   if (result == 0 && hardware_->GetCurrentRecordingDevice(id) == 0) {
-    base_->SetTestRecordingDevice(id);
+    base_->SetTestRecordingDevice(index < 0 ? "" : id);
   }
   return result;
 }
@@ -238,8 +239,9 @@ int32_t AudioFacadeImpl::setRecordingDeviceByIndex(int32_t index) {
 int32_t AudioFacadeImpl::setPlayoutDevice(const char* id) {
   if (!hardware_ || !id) return -1;
   SetProfile("playoutDevice", id);
-  base_->SetTestPlayoutDevice(id);
-  return hardware_->SetPlayoutDevice(id);
+  const int32_t result = hardware_->SetPlayoutDevice(id);
+  if (result == 0) base_->SetTestPlayoutDevice(id);
+  return result;
 }
 
 int32_t AudioFacadeImpl::setPlayoutDeviceByIndex(int32_t index) {
@@ -247,7 +249,9 @@ int32_t AudioFacadeImpl::setPlayoutDeviceByIndex(int32_t index) {
   SetProfile("playoutDevice", index);
   const int32_t result = hardware_->SetPlayoutDevice(index);
   char id[kAudioDeviceNameSize] = {};
-  if (result == 0 && hardware_->GetCurrentPlayoutDevice(id) == 0) base_->SetTestPlayoutDevice(id);
+  if (result == 0 && hardware_->GetCurrentPlayoutDevice(id) == 0) {
+    base_->SetTestPlayoutDevice(index < 0 ? "" : id);
+  }
   return result;
 }
 

@@ -134,16 +134,19 @@ int32_t ChEBaseImpl::InitADM(DeviceFailure* failure) {
 std::string ChEBaseImpl::PrepareDevice(SoundDirection* direction) {
   const std::string chosen = was_tested_ ? direction->tested_device : direction->chosen_device;
   const bool selected = !chosen.empty() && direction->Select(chosen) == 0;
-  direction->Prepare(selected ? 0 : direction->Select(kDefaultCommunicationDevice), "InitADM()",
-                     "default", kTraceError);
+  direction->Prepare(selected ? 0 : direction->SelectDefault(), "InitADM()", "default",
+                     kTraceError);
   if (selected) return "";
   direction->chosen_device = chosen;  // it may come back
   return chosen;
 }
 
-// No device was there when one was to be selected; some may have come since.
-void ChEBaseImpl::PrepareMissingDevice(SoundDirection* direction) {
-  if (!ProfileUsesExternalAudioDevice() && direction->DeviceId().empty()) PrepareDevice(direction);
+// Since the last start another device may have become the default one, and the chosen one may have
+// gone or come. Answers the one that is missing.
+std::string ChEBaseImpl::PrepareStart(SoundDirection* direction) {
+  if (ProfileUsesExternalAudioDevice()) return "";
+  const bool stays = !direction->chosen_device.empty() && !direction->DeviceId().empty();
+  return stays ? "" : PrepareDevice(direction);
 }
 
 void ChEBaseImpl::ChooseChannels() {
@@ -260,7 +263,7 @@ int32_t ChEBaseImpl::StartPlayout() {
     if (!report().RequireInitialized("StartPlayout()")) return -1;
     if (playout().wanted) return 0;
     if (!device()->Playing()) {
-      PrepareMissingDevice(&playout());
+      failure.missing[0] = PrepareStart(&playout());
       if ((failure.error = device()->InitPlayout()) != 0) {
         report().Error("StartPlayout() failed to initialize playout");
         return -1;
@@ -315,7 +318,7 @@ int32_t ChEBaseImpl::StartSend() {
       recording().wanted = true;  // the host's wish from now on, also after a change of devices
       return 0;
     }
-    PrepareMissingDevice(&recording());
+    failure.missing[1] = PrepareStart(&recording());
     if (const int32_t error = device()->InitRecording(); error != 0) {
       failure.error = error < 1 ? error : kRecordingStartFailedEvent;
       failure.device_code = error < 1 ? 0 : error;

@@ -134,7 +134,7 @@ class ChEBaseImpl : public ChESharedData,
 
   int32_t InitADM(DeviceFailure* failure);
   std::string PrepareDevice(SoundDirection* direction);
-  void PrepareMissingDevice(SoundDirection* direction);
+  std::string PrepareStart(SoundDirection* direction);
   void ChooseChannels();
   int32_t InitAPM();
   void InitFarEndProcessing();

@@ -115,7 +115,10 @@ int32_t SoundDirection::Select(const std::string& id) {
 int32_t SoundDirection::Select(int32_t number) {
   if (number == kDefaultCommunicationDevice || number == kDefaultDevice) {
     chosen_device.clear();
-    return (device_->*kind_.select_role)(static_cast<WindowsDeviceType>(number));
+    const auto role = static_cast<WindowsDeviceType>(number);
+    if ((device_->*kind_.select_role)(role) != 0) return -1;
+    role_ = role;
+    return 0;
   }
   // An index that the module's 16 bits cannot hold names no device.
   if (number < 0 || number > UINT16_MAX ||
@@ -126,8 +129,10 @@ int32_t SoundDirection::Select(int32_t number) {
   return 0;
 }
 
+int32_t SoundDirection::SelectDefault() { return Select(role_); }
+
 int32_t SoundDirection::SelectTested() {
-  return tested_device.empty() ? Select(kDefaultCommunicationDevice) : Select(tested_device);
+  return tested_device.empty() ? SelectDefault() : Select(tested_device);
 }
 
 void SoundDirection::Prepare(int32_t selected, const char* caller, const char* choice,
@@ -163,7 +168,7 @@ int32_t SoundDirection::Resume(bool chosen_is_there) {
       return 0;
     }
   }
-  Select(kDefaultCommunicationDevice);
+  SelectDefault();
   chosen_device = chosen;
   const int32_t default_error = wanted ? Start() : 0;
   return error != 0 ? error : default_error;
@@ -195,11 +200,11 @@ int32_t SoundDirection::Change(const std::function<int32_t()>& select) {
     }
   }
   if (Move(select, start) == 0) return 0;
-  if (old_device.empty()) return -1;
+  const auto select_old = [&] { return old_device.empty() ? SelectDefault() : Select(old_device); };
   if (start) {
-    Move([&] { return Select(old_device); }, start);
+    Move(select_old, start);
   } else {
-    Select(old_device);
+    select_old();
   }
   chosen_device = old_choice;
   return -1;

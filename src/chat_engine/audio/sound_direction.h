@@ -30,7 +30,8 @@ class SoundDirection {
   std::string DeviceId() const;  // empty while none is selected
   int32_t Select(const std::string& id);
   int32_t Select(int32_t number);  // an index, or a WindowsDeviceType
-  int32_t SelectTested();          // tested_device, or the default communication device
+  int32_t SelectDefault();         // the device of the role that was selected last
+  int32_t SelectTested();          // tested_device, or the default one
 
   // Opens what was selected as far as it goes, and tells what does not: `selected` is the
   // selection's result, `choice` says what was wanted. Its volume that is missing counts as
@@ -58,6 +59,8 @@ class SoundDirection {
 
  private:
   int32_t Move(const std::function<int32_t()>& select, bool start);
+
+  WindowsDeviceType role_ = kDefaultCommunicationDevice;
 
   const Kind& kind_;
   AudioDeviceModule* const& device_;

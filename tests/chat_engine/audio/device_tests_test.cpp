@@ -311,6 +311,46 @@ TEST_F(DeviceTestsTest, CallsUseTheDevicesThatWereTested) {
   test_and_call(kMicrophone, kSpeaker);
 }
 
+// Tests in between change nothing, and a refused choice is none.
+TEST_F(DeviceTestsTest, CallsUseTheDeviceThatTheHostChoseLast) {
+  const auto expect = [this](const char* microphone, const char* speaker) {
+    char ids[2][kAudioDeviceNameSize] = {};
+    EXPECT_EQ(0, audio_->startCall());
+    audio_->getCurrentRecordingDevice(ids[0]);
+    audio_->getCurrentPlayoutDevice(ids[1]);
+    EXPECT_EQ(0, audio_->stopCall());
+    EXPECT_STREQ(microphone, ids[0]);
+    EXPECT_STREQ(speaker, ids[1]);
+  };
+  const auto test = [this] {
+    EXPECT_EQ(0, audio_->startRecordingDeviceTest(100));
+    EXPECT_EQ(0, audio_->stopRecordingDeviceTest());
+  };
+  ASSERT_EQ(0, audio_->setRecordingDevice(kHeadsetMicrophone));
+  ASSERT_EQ(0, audio_->setPlayoutDevice(kHeadsetSpeaker));
+  EXPECT_EQ(-1, audio_->setRecordingDevice("nothing"));
+  EXPECT_EQ(-1, audio_->setPlayoutDevice("nothing"));
+  test();
+  expect(kHeadsetMicrophone, kHeadsetSpeaker);
+
+  // The device that has a role may change between calls.
+  for (const auto& [index, role] :
+       {std::pair(-1, SIM_ROLE_COMMUNICATIONS), {-2, SIM_ROLE_CONSOLE}}) {
+    SCOPED_TRACE(index);
+    EXPECT_EQ(0, audio_->setRecordingDeviceByIndex(index));
+    EXPECT_EQ(0, audio_->setPlayoutDeviceByIndex(index));
+    expect(kMicrophone, kSpeaker);
+    test();
+    SimAudio_SetDefault(1, role, kHeadsetMicrophone);
+    SimAudio_SetDefault(0, role, kHeadsetSpeaker);
+    expect(kHeadsetMicrophone, kHeadsetSpeaker);
+    expect(kHeadsetMicrophone, kHeadsetSpeaker);
+    SimAudio_SetDefault(1, role, kMicrophone);
+    SimAudio_SetDefault(0, role, kSpeaker);
+    expect(kMicrophone, kSpeaker);
+  }
+}
+
 TEST_F(DeviceTestsTest, SaysThatThereIsNoMicrophone) {
   constexpr const char* kAll[] = {kMicrophone, kHeadsetMicrophone, "sim-microphone"};
   for (const char* id : kAll) SimAudio_SetState(id, SIM_UNPLUGGED);

@@ -1,11 +1,15 @@
 // Starts, stops, and headsets that are plugged in meanwhile.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <chrono>
+#include <filesystem>
 #include <mutex>
 #include <string>
 #include <thread>
+#include <vector>
 
+#include "chat_engine/file/audio_file.h"
 #include "engine_profile/engine_profile.h"
 #include "platform/sim_audio.h"
 #include "whole_engine.h"
@@ -174,6 +178,84 @@ TEST_F(EngineDevicesTest, AChosenDeviceStaysAsLongAsItIsThere) {
     engine.base->StopSend();
     engine.base->StopPlayout();
   }
+}
+
+TEST_F(EngineDevicesTest, KeepsTheRoleThatTheHostChoseWhenAHeadsetIsPluggedIn) {
+  Listener listener;
+  WholeEngine engine;
+  engine.base->RegisterAudioEngineObserver(&listener);
+  ASSERT_EQ(engine.base->Init(), 0);
+  ASSERT_EQ(engine.base->StartSend(), 0);
+  EXPECT_EQ(engine.hardware->SetRecordingDevice(-2, 2, false), 0);
+  Plug(SIM_ACTIVE);  // the default for communication alone
+  Follow(engine, listener, "headset-microphone 1");
+  Follow(engine, listener, "headset-speaker 1");
+  EXPECT_EQ(Microphone(engine), "sim-microphone");
+  EXPECT_EQ(engine.base->Terminate(), 0);
+  ASSERT_EQ(engine.base->Init(), 0);
+  EXPECT_EQ(Microphone(engine), "sim-microphone") << "also in the next call";
+}
+
+// With the older calls of the system devices are numbers, which move when one is unplugged.
+TEST_F(EngineDevicesTest, KeepsAChosenDeviceOfTheOldLayer) {
+  SimAudio_Add("loud", "Loud speakers", 0, 48000, 2);
+  SimAudio_Add("quiet", "Quiet speakers", 0, 48000, 2);
+  SimAudio_SetDefault(0, SIM_ROLE_COMMUNICATIONS, "loud");
+  Listener listener;
+  WholeEngine engine;
+  engine.base->RegisterAudioEngineObserver(&listener);
+  ASSERT_EQ(engine.hardware->SetAudioDeviceLayer(1), 0);
+  ASSERT_EQ(engine.base->Init(), 0);
+  const std::string file = std::filesystem::temp_directory_path() /
+                           ("engine_devices_" + std::to_string(getpid()) + ".wav");
+  const auto writer = CreateWavFileWriter();
+  ASSERT_TRUE(writer->Open(file.c_str(), 32000, 1));
+  for (int i = 0; i < 100; ++i) writer->Write(std::vector<int16_t>(320, 1000).data());
+  writer->Close();
+  EXPECT_EQ(engine.base->StartRenderFarendAudioFile(file.c_str(), 100, false, false), 1000);
+  const auto expect_to_play_on = [&](const std::string& speaker) {
+    EXPECT_EQ(engine.base->StartPlayout(), 0);
+    std::string loudest;
+    for (int i = 0; i < 400 && loudest.empty(); ++i) {
+      for (const char* id : {"sim-speakers", "loud", "quiet"}) {
+        int16_t played[960] = {};
+        while (SimAudio_ReadSpeaker(id, played, 480, 0) == 480) {
+          if (played[0] > 500) loudest = id;
+        }
+      }
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    EXPECT_EQ(engine.base->StopPlayout(), 0);
+    EXPECT_EQ(loudest, speaker);
+    std::this_thread::sleep_for(std::chrono::milliseconds(30));  // the speakers play their last
+    for (const char* id : {"sim-speakers", "loud", "quiet"}) {
+      std::vector<int16_t> played(96000);
+      SimAudio_ReadSpeaker(id, played.data(), 48000, 0);
+    }
+  };
+  int32_t count = 0;
+  engine.hardware->GetNumOfPlayoutDevices(&count);
+  for (int32_t i = 0; i < count; ++i) {
+    char name[kDeviceTextSize], id[kDeviceTextSize];
+    if (engine.hardware->GetPlayoutDeviceName(i, name, id) == 0 && id == std::string("quiet")) {
+      EXPECT_EQ(engine.hardware->SetPlayoutDevice(i), 0);
+    }
+  }
+  expect_to_play_on("quiet");
+  SimAudio_SetState("sim-speakers", SIM_UNPLUGGED);
+  expect_to_play_on("quiet");
+  EXPECT_EQ(engine.hardware->SetPlayoutDevice("sim-speakers"), -1) << "it is not there";
+  expect_to_play_on("quiet");
+
+  listener.Take();
+  SimAudio_SetState("quiet", SIM_UNPLUGGED);
+  expect_to_play_on("loud");
+  EXPECT_EQ(listener.Take(), "quiet 4; ") << "the host hears that another one plays";
+  SimAudio_SetState("quiet", SIM_ACTIVE);
+  expect_to_play_on("quiet");
+  EXPECT_EQ(engine.hardware->SetPlayoutDevice(-1), 0);
+  expect_to_play_on("loud");
+  std::filesystem::remove(file);
 }
 
 // A wrong click on a list of devices must not end a call.

@@ -121,7 +121,7 @@ class AudioDeviceWindowsWave final : public WindowsSoundDevice,
 
     WaveSelection selection;
     bool specified = false;
-    std::string id;  // as the host gave it
+    std::string id;  // of a chosen device; empty while that of the role is used
 
     std::atomic<uint8_t> channels;
     uint32_t BlockBytes() const { return kBlockFrames * 2 * channels; }
@@ -151,6 +151,8 @@ class AudioDeviceWindowsWave final : public WindowsSoundDevice,
   int32_t DeviceName(const char* call, MMRESULT (*get_capabilities)(DWORD_PTR, Capabilities*, UINT),
                      MMRESULT (*message)(Handle, UINT, DWORD_PTR, DWORD_PTR), uint16_t index,
                      char* name, char* guid) const;
+  template <typename Handle>
+  bool FindChosen(Direction<Handle>& direction);  // by its id, if there is one. Needs the lock.
   template <typename Handle, typename Value>
   int32_t Select(Direction<Handle>& direction, Value value, UINT device_count);
   // The id of the endpoint that opens; empty when there is none.

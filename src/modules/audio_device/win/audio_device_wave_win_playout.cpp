@@ -26,6 +26,7 @@ int32_t AudioDeviceWindowsWave::InitPlayout() {
   std::lock_guard guard(*lock_);
   if (playout_.running || !playout_.specified) return -1;
   if (playout_.initialized) return 0;
+  if (playout_.selection.by_index && !FindChosen(playout_)) return -1;
   if (InitSpeaker() == -1) {
     trace_.Warning("InitSpeaker() failed");
   }

@@ -35,6 +35,7 @@ int32_t AudioDeviceWindowsWave::InitRecording() {
   std::lock_guard guard(*lock_);
   if (recording_.running || !recording_.specified) return -1;
   if (recording_.initialized) return 0;
+  if (recording_.selection.by_index && !FindChosen(recording_)) return -1;
   status_->cpu_load = 0;
   status_->playout_time = 0;
   if (InitMicrophone() == -1) {

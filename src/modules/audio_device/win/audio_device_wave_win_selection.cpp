@@ -1,5 +1,6 @@
 // Which wave devices are used, and what they are called.
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "modules/audio_device/win/audio_device_wave_win.h"
@@ -67,13 +68,13 @@ int32_t AudioDeviceWindowsWave::RecordingDeviceName(uint16_t index, char* name, 
 
 int32_t AudioDeviceWindowsWave::PlayoutDeviceId(char* id) {
   std::lock_guard guard(*lock_);
-  CopyDeviceText(playout_.id, id);
+  CopyDeviceText(FindChosen(playout_) ? playout_.id : "", id);
   return 0;
 }
 
 int32_t AudioDeviceWindowsWave::RecordingDeviceId(char* id) {
   std::lock_guard guard(*lock_);
-  CopyDeviceText(recording_.id, id);
+  CopyDeviceText(FindChosen(recording_) ? recording_.id : "", id);
   return 0;
 }
 
@@ -88,6 +89,25 @@ int32_t AudioDeviceWindowsWave::CurrentRecordingDeviceName(char* name) {
   return 0;
 }
 
+// Indices move when a device is unplugged. Of several that bear the same name, the old place
+// counts.
+template <typename Handle>
+bool AudioDeviceWindowsWave::FindChosen(Direction<Handle>& direction) {
+  constexpr bool kPlays = std::is_same_v<Handle, HWAVEOUT>;
+  if (direction.id.empty()) return false;
+  const int count = kPlays ? PlayoutDevices() : RecordingDevices();
+  for (int i = 0; i < count; ++i) {
+    const auto index = static_cast<uint16_t>((direction.selection.index + i) % count);
+    char name[kDeviceTextSize], id[kDeviceTextSize];
+    if ((kPlays ? PlayoutDeviceName(index, name, id) : RecordingDeviceName(index, name, id)) == 0 &&
+        direction.id == id) {
+      direction.selection.index = index;
+      return true;
+    }
+  }
+  return false;
+}
+
 template <typename Handle, typename Value>
 int32_t AudioDeviceWindowsWave::Select(Direction<Handle>& direction, Value value,
                                        UINT device_count) {
@@ -98,14 +118,25 @@ int32_t AudioDeviceWindowsWave::Select(Direction<Handle>& direction, Value value
       trace_.Error("device index is out of range [0,%u]", device_count - 1);
       return -1;
     }
+    char name[kDeviceTextSize], id[kDeviceTextSize];
+    if ((std::is_same_v<Handle, HWAVEOUT> ? PlayoutDeviceName(value, name, id)
+                                          : RecordingDeviceName(value, name, id)) != 0) {
+      return -1;
+    }
     direction.selection.index = value;
+    direction.id = id;
   } else if constexpr (std::is_same_v<Value, WindowsDeviceType>) {
     direction.selection.role = value;
+    direction.id.clear();
   } else {
     if (!value) return -1;
-    direction.id = value;  // only kept; the device of the role is used
+    const std::string old_id = std::exchange(direction.id, value);
+    if (!FindChosen(direction)) {
+      direction.id = old_id;
+      return -1;
+    }
   }
-  direction.selection.by_index = std::is_same_v<Value, uint16_t>;
+  direction.selection.by_index = !std::is_same_v<Value, WindowsDeviceType>;
   direction.specified = true;
   return 0;
 }
