@@ -14,11 +14,10 @@ namespace OrvanRTC {
 int32_t FarEndFile::Start(const char* path, int32_t loops, bool inject, bool replace) {
   // Opened before the lock, for which the render thread waits.
   std::unique_ptr<AudioFileReader> reader = CreateMediaFileReader();
-  if (!reader || !path || !reader->Open(path)) reader.reset();
+  if (!reader || !path || !reader->Open(path)) return -1;
   std::lock_guard<std::mutex> guard(lock_);
   std::swap(reader_, reader);
-  playing_ = reader_ != nullptr;
-  if (!playing_) return -1;
+  playing_ = true;
   loops_left_ = loops;
   loops_for_ever_ = loops == -1;
   inject_ = inject;

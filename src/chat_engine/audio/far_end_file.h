@@ -19,7 +19,8 @@ class FarEndFile {
  public:
   explicit FarEndFile(AudioProcessing* near_end) : near_end_(near_end) {}
 
-  // loops: -1 for ever. inject: the others hear it too. The length in ms, 0 when unknown, or -1.
+  // loops: -1 for ever. inject: the others hear it too. The length in ms, 0 when unknown, or
+  // -1, and what played goes on.
   int32_t Start(const char* path, int32_t loops, bool inject, bool replace);
   void Stop();
   void Pause(bool pause);

@@ -1,6 +1,7 @@
 #include "modules/audio_processing/capture_injection.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "common/numbers.h"
 #include "modules/audio_processing/audio_processing.h"
@@ -25,6 +26,10 @@ int32_t CaptureInjection::Push(const int16_t* samples, int32_t count, int32_t sa
 
 void CaptureInjection::MixInto(AudioFrame* frame) {
   constexpr size_t kBlocksToStart = 20;
+  constexpr int64_t kStandstillMs = 500;
+  // What waited meanwhile may be of the last call.
+  const int64_t now_ms = TickTime::NowMs();
+  if (now_ms - std::exchange(last_mix_ms_, now_ms) > kStandstillMs) queue_.clear();
   if (queue_.size() >= kBlocksToStart) started_ = true;
   if (queue_.empty()) started_ = false;
   if (!started_) return;

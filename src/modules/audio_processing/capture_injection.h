@@ -8,6 +8,7 @@
 
 #include "common_audio/audio_frame.h"
 #include "common_audio/resampler/push_resampler.h"
+#include "system_wrappers/tick_time.h"
 
 namespace OrvanRTC {
 
@@ -32,6 +33,7 @@ class CaptureInjection {
 
   std::deque<Block> queue_;
   bool started_ = false;
+  int64_t last_mix_ms_ = TickTime::NowMs();
   int32_t mode_ = kReplace;
   int16_t resampled_[2 * kMaxBlock];
   PushResampler resampler_;

@@ -160,7 +160,8 @@ TEST_F(OutputMixerTest, PlaysAFileInLoops) {
   EXPECT_NEAR(blocks_played(40), 20, 1);
   EXPECT_EQ(mixer_->StartRenderFarendAudioFile(file_.c_str(), -1, false, false), 100);
   EXPECT_NEAR(blocks_played(100), 100, 1);
-  EXPECT_NEAR(Play()[40], 1000, 2);
+  EXPECT_EQ(mixer_->StartRenderFarendAudioFile("nowhere.wav", 1, false, false), -1);
+  EXPECT_NEAR(Play()[40], 1000, 2) << "it goes on";
   mixer_->SetRenderFarendAudioFileVolume(50);
   Play();
   EXPECT_NEAR(Play()[40], 500, 2);

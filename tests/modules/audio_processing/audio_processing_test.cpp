@@ -15,6 +15,7 @@
 
 #include "engine_profile/engine_profile.h"
 #include "frames.h"
+#include "system_wrappers/tick_time.h"
 
 namespace OrvanRTC {
 namespace {
@@ -145,7 +146,14 @@ TEST_F(AudioProcessingTest, InjectsAfterTwentyBlocksAndDropsTheOldest) {
   EXPECT_EQ(capture(), 30150);
   for (int16_t i = 0; i < 49; ++i) capture();
   EXPECT_EQ(capture(), 30000);
-  inject(5000, 1);
+  // It is another call that begins half a second later.
+  for (int16_t i = 0; i < 30; ++i) inject(5000, 0);
+  EXPECT_EQ(capture(), 5000);
+  static int64_t now_ms = 0;
+  now_ms = TickTime::NowMs() + 600;
+  TickTime::SetSource([] { return now_ms; });
+  for (int16_t i = 0; i < 30; ++i) EXPECT_EQ(capture(), 30000) << i;
+  TickTime::SetSource(nullptr);
   EXPECT_EQ(apm_->InjectCaptureAudio(nullptr, 320, 32000, 0), kApmNullPointerError);
   const std::vector<int16_t> block(5000);
   EXPECT_EQ(apm_->InjectCaptureAudio(block.data(), 5000, 32000, 0), kApmBadDataLengthError);
