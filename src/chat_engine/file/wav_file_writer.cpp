@@ -1,5 +1,6 @@
 // Writes plain PCM. The header is renewed every few seconds, so that a file cut off by a crash
 // still plays.
+#include <algorithm>
 #include <bit>
 #include <cstdio>
 #include <memory>
@@ -53,7 +54,7 @@ class WavFileWriter final : public AudioFileWriterBase {
     if (!file_) return -1;
     const size_t count = static_cast<size_t>(samples_per_10ms_);
     const size_t done = fwrite(block, sizeof(int16_t), count, file_);
-    written_ += static_cast<uint32_t>(done);
+    written_ += done;
     const int64_t now_ms = TickTime::NowMs();
     if (now_ms - header_time_ms_ >= kHeaderIntervalMs) {
       header_time_ms_ = now_ms;
@@ -72,8 +73,11 @@ class WavFileWriter final : public AudioFileWriterBase {
   }
 
  private:
+  // Beyond 4 GB the header tells the most that it can.
   void WriteSizes() {
-    const uint32_t data_size = written_ * 2, riff_size = data_size + 36;
+    constexpr uint64_t kMostData = UINT32_MAX - 37;  // whole samples
+    const auto data_size = static_cast<uint32_t>(std::min(written_ * 2, kMostData));
+    const uint32_t riff_size = data_size + 36;
     fseek(file_, kDataSizeOffset, SEEK_SET);
     fwrite(&data_size, sizeof(data_size), 1, file_);
     fseek(file_, kRiffSizeOffset, SEEK_SET);
@@ -82,7 +86,7 @@ class WavFileWriter final : public AudioFileWriterBase {
   }
 
   FILE* file_ = nullptr;
-  uint32_t written_ = 0;  // samples
+  uint64_t written_ = 0;  // samples
   int64_t header_time_ms_ = 0;
 };
 

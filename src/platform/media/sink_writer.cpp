@@ -23,8 +23,9 @@ class SinkWriter final : public ComObject<IMFSinkWriter> {
 
   bool Open(const char* path) {
     const char* container = EndsWith(path, ".aac") ? "adts" : "mp4";
-    return avformat_alloc_output_context2(&file_, nullptr, container, path) >= 0 &&
-           avio_open(&file_->pb, path, AVIO_FLAG_WRITE) >= 0;
+    if (avformat_alloc_output_context2(&file_, nullptr, container, path) < 0) return false;
+    file_->flush_packets = 1;  // each is there if the program ends without Finalize
+    return avio_open(&file_->pb, path, AVIO_FLAG_WRITE) >= 0;
   }
 
   HRESULT AddStream(IMFMediaType* type, DWORD* stream) override {

@@ -116,6 +116,16 @@ TEST_F(AudioFilesTest, AacComesBackWithItsLengthAndLevel) {
   }
 }
 
+TEST_F(AudioFilesTest, AacIsThereWhenTheProgramEndsAtOnce) {
+  const auto writer = CreateMediaFileWriter();
+  ASSERT_TRUE(writer->Open(Path("a.aac").c_str(), 16000, 1));
+  WriteAll(writer.get(), RecordedSpeech("en", 5), 160);
+  std::filesystem::copy_file(Path("a.aac"), Path("left.aac"));
+  const auto reader = CreateMediaFileReader();
+  ASSERT_TRUE(reader->Open(Path("left.aac").c_str()));
+  EXPECT_NEAR(500, ReadAll(reader.get()).size() / 441.0, 10);
+}
+
 // One second of a tone at half of full scale in all channels.
 std::vector<char> Tone(int rate, int channels) {
   struct {
