@@ -140,6 +140,7 @@ class TraceImpl {
     std::lock_guard guard(*interface_lock_);
     file_->Flush();
     file_->CloseFile();
+    has_consumer_ = callback_ != nullptr;
     file_name_ = name ? name : "";
     max_file_bytes_ = max_bytes;
     const bool failed = name && !OpenFile();

@@ -148,6 +148,21 @@ TEST_F(TraceTest, LogMessagesAreData) {
   EXPECT_FALSE(evaluated);
 }
 
+// Also those that came after a file was closed.
+TEST_F(TraceTest, LinesWaitForTheNextListener) {
+  const std::string name = folder_ / "trace.log";
+  ASSERT_EQ(Trace::SetTraceFile(name.c_str(), 0), 0);
+  Trace::Add(kTraceInfo, kModulePlatform, -1, "#1");
+  Trace::Flush();
+  ASSERT_EQ(Trace::SetTraceFile(nullptr, 0), 0);
+  Trace::Add(kTraceInfo, kModulePlatform, -1, "#2");
+  Trace::Flush();
+  Trace::SetTraceCallback(&collector_);
+  const std::vector<Line> lines = collector_.Take();
+  ASSERT_EQ(lines.size(), 1u);
+  EXPECT_TRUE(lines[0].text.ends_with("#2")) << lines[0].text;
+}
+
 // Answers the number that ends a line's text, or -1 for the warning.
 int NumberOf(const std::string& text) {
   const size_t at = text.rfind('#');
