@@ -277,10 +277,31 @@ TEST(FecDecoderTest, ASenderMayCountAnewAfterFewFrames) {
   EXPECT_EQ(kFecFrameCompleted, end->decoder->Decode(OnePacket(0, 18000), false));
   EXPECT_EQ(kFecFrameCompleted, end->decoder->Decode(OnePacket(1, 24000), false));
 
+  EXPECT_EQ(kFecDecoderReset, end->decoder->Decode(OnePacket(0, 30000), false));
+  EXPECT_EQ(kFecFrameCompleted, end->decoder->Decode(OnePacket(0, 30000), false));
+  EXPECT_EQ(kFecDecoderReset, end->decoder->Decode(OnePacket(0, 36000), false)) << "after one";
+
   Bytes other_sender = OnePacket(0, 90);  // whose clock may say anything
   other_sender[11] ^= 1;
   EXPECT_EQ(kFecDecoderReset, end->decoder->Decode(other_sender, false));
   EXPECT_EQ(kFecFrameCompleted, end->decoder->Decode(other_sender, false));
+}
+
+// A page that is shared anew before the first one has come.
+TEST(FecDecoderTest, ASenderMayCountAnewBeforeAFrameIsWhole) {
+  SettableClock clock(kStartMs);
+  const auto end = ReceivingEnd::Create(7, &clock);
+  FecRtpEncoder encoder;
+  const auto frame = [&](uint32_t number, uint32_t timestamp) {
+    return Packets(encoder, encoder.Encode(Bytes(5000, 1), timestamp, number, 0));
+  };
+  const std::vector<Bytes> old = frame(0, 90), next = frame(1, 6000), anew = frame(0, 12000);
+  const Bytes* const packets[] = {&old[0],  &old[1],  &next[0], &anew[0], &old[2],
+                                  &next[1], &anew[1], &anew[2], &anew[3], &anew[4]};
+  for (const Bytes* const packet : packets) {
+    EXPECT_NE(kFecFrameCompleted, end->decoder->Decode(*packet, true));
+  }
+  EXPECT_EQ(kFecFrameCompleted, end->decoder->Decode(anew[5], true));
 }
 
 // The way needs seven seconds for it.

@@ -1,6 +1,7 @@
 #include "chat_engine/video/engine/video_packer.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "modules/rtp_rtcp/rtp_rtcp.h"
 #include "system_wrappers/process_thread.h"
@@ -140,6 +141,11 @@ int32_t ViEPacker::SendData(FrameType frame_type, uint8_t payload_type, uint32_t
   if (video_header && video_header->packets.begins_anew) {
     rtp_pacer_.Clear();
     given_up_ = kNone;
+  }
+  // Those of another encoder, too, which counts anew.
+  if (CustomCodecModeFlag &&
+      frame_number <= std::exchange(last_number_[stream != 0], frame_number)) {
+    (stream == 0 ? picture_pacer_ : second_pacer_).Clear();
   }
   return rtp_rtcp_->SendOutgoingData(frame_type, static_cast<int8_t>(payload_type), timestamp,
                                      capture_time_ms, payload, fragmentation, video_header,

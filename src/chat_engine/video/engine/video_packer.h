@@ -107,6 +107,7 @@ class ViEPacker final : public Transport,
   PicturePacer second_pacer_{[this](PicturePacer::Packet& packet) { SendPaced(packet, 1, true); }};
   PicturePacer rtp_pacer_{[this](PicturePacer::Packet& packet) { SendPaced(packet, 0, false); },
                           PicturePacer::Pace::kOfTheHost};
+  int32_t last_number_[2] = {};  // of each stream's pictures; the encode thread's
   static constexpr int32_t kNone = -1;
   std::atomic<int32_t> given_up_{kNone};  // a picture in plain RTP, until a key picture has left
   std::atomic<int64_t> last_frame_ms_{0};

@@ -15,6 +15,7 @@ constexpr int32_t kPayloadTypeVP8 = 100;
 constexpr int32_t kPayloadTypeH264 = 127;
 constexpr int32_t kTicksPerMs = 90;
 constexpr int64_t kMaxStallMs = 5000;
+constexpr int32_t kFirstNumbers = 100;  // by which a sender is known that counts anew
 constexpr int64_t kMaxHeadWaitMs = 150;
 constexpr int64_t kMaxPacketWaitMs = 300;  // the packets of a narrow way are that far apart
 constexpr int kLostKeyRepeats = 4;
@@ -123,6 +124,7 @@ int32_t FecDecoderImpl::Insert(const FecPacketInfo& info, std::span<const uint8_
   const int32_t last = collector_.LastReleased();
 
   if (number > last) {
+    if (number < kFirstNumbers && collector_.HasOlderAhead(info)) Reset();
     if (!pictures_.Covers(info.frame_number)) {
       pictures_.BeginAt(info.frame_number);
       SetIntraRequestPending(now_ms);
@@ -142,18 +144,17 @@ int32_t FecDecoderImpl::Insert(const FecPacketInfo& info, std::span<const uint8_
     if (!queued) ReportLostPictures(info, messages);
     return queued ? kFecFrameCompleted : kFecPacketAccepted;
   }
-  const bool other_sender = info.ssrc != collector_.LastSsrc();
-  if (number == last && !other_sender) {
+  // A sender that has begun anew, perhaps a moment after its start. What is only late is older in
+  // its timestamp, too, and from the same encoder.
+  const bool begins_anew = info.ssrc != collector_.LastSsrc() ||
+                           IsNewerTimestamp(info.timestamp, collector_.LastTimestamp());
+  if (number == last && !begins_anew) {
     if (!losses_.IsRestarting()) {
       losses_.OnPacket(info.sequence_number, info.index, info.n + info.g);
     }
     return kFecPacketAccepted;
   }
-  // A sender that has begun anew, perhaps a moment after its start. What is only late is older in
-  // its timestamp, too, and from the same encoder.
-  const bool begins_anew =
-      other_sender || IsNewerTimestamp(info.timestamp, collector_.LastTimestamp());
-  if (number < 100 && (begins_anew || static_cast<int64_t>(last) - number > 60)) {
+  if (number < kFirstNumbers && (begins_anew || static_cast<int64_t>(last) - number > 60)) {
     trace_.Warning("Fec decoder reset, last output frn %u curr %u", static_cast<uint32_t>(last),
                    info.frame_number);
     Reset();

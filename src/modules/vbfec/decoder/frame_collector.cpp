@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "common/wrapping.h"
 #include "modules/vbfec/encoder/packet_code.h"
 
 namespace OrvanRTC {
@@ -107,6 +108,12 @@ FrameCollector::Added FrameCollector::Add(const FecPacketInfo& info,
 
 bool FrameCollector::IsNewest(const FecPacketInfo& info) const {
   return !frames_.empty() && frames_.back()->number == static_cast<int32_t>(info.frame_number);
+}
+
+bool FrameCollector::HasOlderAhead(const FecPacketInfo& info) const {
+  return !frames_.empty() && frames_.back()->number >= static_cast<int32_t>(info.frame_number) &&
+         frames_.back()->ssrc == info.ssrc &&
+         IsNewerTimestamp(info.timestamp, frames_.back()->timestamp);
 }
 
 std::unique_ptr<ReceivedFrame> FrameCollector::TakeNext(int64_t now_ms) {

@@ -76,6 +76,10 @@ class FrameCollector {
   // Whether the packet's frame is the newest of those that have begun.
   bool IsNewest(const FecPacketInfo& info) const;
 
+  // Whether a frame of this number or a later one has begun, though it is older: its sender has
+  // begun anew since.
+  bool HasOlderAhead(const FecPacketInfo& info) const;
+
   // The next frame, or null. Missing frames are skipped when a later one has waited for them.
   std::unique_ptr<ReceivedFrame> TakeNext(int64_t now_ms);
 

@@ -12,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "common/byte_order.h"
 #include "platform/sim_camera.h"
 #include "platform/sim_desktop.h"
 #include "system_wrappers/tick_time.h"
@@ -161,6 +162,53 @@ TEST(CaptureControl, ASharedScreenOrWindowIsSeenWhole) {
   SimDesktop_Reset();
 }
 
+// Black letters, or what looks like them.
+void PaintPage(int width, int height) {
+  std::vector<uint32_t> page(static_cast<size_t>(width * height));
+  for (size_t i = 0; i < page.size(); ++i) page[i] = i * i / 64 % 7 < 3 ? 0 : 0xFFFFFF;
+  SimWindow_Paint(0, 0, 0, width, height, page.data());
+}
+
+// It takes seconds to leave, as nobody knows yet how much the way carries.
+TEST(CaptureControl, APageThatIsSharedAnewNeedNotWaitForTheOldOne) {
+  SimDesktop_Reset();
+  SimScreen_Set(0, 0, 1280, 720, 96);
+  PaintPage(1280, 180);
+  for (const char* const codec : {R"("videoCodecIndex": 0)", R"("videoCodecIndex": 1)"}) {
+    SCOPED_TRACE(codec);
+    std::atomic<int> pages{0}, of_first{0}, packets{0};
+    uint32_t timestamp = 0;
+    VideoLoop loop(codec, {[&](LoopedPacket& packet) {
+                     if (packet.is_message || packet.info.packet_count < 20) return true;
+                     const uint32_t its =
+                         BigEndianReader(std::span(packet.data).subspan(4)).Read32();
+                     if (std::exchange(timestamp, its) != its) ++pages;
+                     if (pages == 1) ++of_first;
+                     packets = packet.info.packet_count;
+                     return true;
+                   }});
+    VideoEngineControl& engine = *loop.engine;
+    ASSERT_EQ(engine.init(), 0);
+    SetExternalVideoSource(nullptr);
+    loop.Begin();
+    ASSERT_EQ(engine.startCapture(nullptr), 0);
+    for (const int shared : {1, 2}) {
+      ASSERT_EQ(engine.startScreenCapture(false), 0);
+      for (int i = 0; i < 4000 && pages < shared; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+      }
+      ASSERT_EQ(pages, shared);
+      if (shared == 1) {
+        ASSERT_EQ(engine.stopScreenCapture(), 0);
+      }
+    }
+    EXPECT_LT(of_first, packets / 2);
+    EXPECT_TRUE(loop.WaitFor([](const SeenPictures& seen) { return seen.width == 1280; }));
+    loop.EndEngine();
+  }
+  SimDesktop_Reset();
+}
+
 // Nobody tells how much of it arrives.
 TEST(CaptureControl, SharesInPlainRtpLeaveAtTheHostsRate) {
   SimDesktop_Reset();
@@ -177,9 +225,7 @@ TEST(CaptureControl, SharesInPlainRtpLeaveAtTheHostsRate) {
   for (const auto& [width, height] : {std::pair{1280, 800}, {800, 1000}}) {
     SCOPED_TRACE(width);
     SimScreen_Set(0, 0, width, height, 96);
-    std::vector<uint32_t> page(static_cast<size_t>(width * height));
-    for (size_t i = 0; i < page.size(); ++i) page[i] = i * i / 64 % 7 < 3 ? 0 : 0xFFFFFF;
-    SimWindow_Paint(0, 0, 0, width, height, page.data());
+    PaintPage(width, height);
     EXPECT_EQ(engine.startScreenCapture(false), 0);  // the second time it only goes on
     bytes = 0;
     const int64_t begin_ms = TickTime::NowMs();
