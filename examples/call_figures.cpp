@@ -82,9 +82,9 @@ double Power(const Sound& sound, double from_seconds) {
   return energy / static_cast<double>(count) / (32768.0 * 32768.0);
 }
 
-}  // namespace
-
-double SpeechLevel(const Sound& sound, double from_seconds, double seconds) {
+// The half of the 20 ms pieces that comes first in this order.
+template <typename Order>
+double LevelOfHalf(const Sound& sound, double from_seconds, double seconds, Order order) {
   const size_t piece = static_cast<size_t>(sound.rate / 50);
   const size_t begin = static_cast<size_t>(from_seconds * sound.rate);
   const size_t end =
@@ -98,11 +98,21 @@ double SpeechLevel(const Sound& sound, double from_seconds, double seconds) {
     energies.push_back(energy / static_cast<double>(piece));
   }
   if (energies.empty()) return -100;
-  std::sort(energies.begin(), energies.end(), std::greater<>());
+  std::sort(energies.begin(), energies.end(), order);
   energies.resize((energies.size() + 1) / 2);
   double mean = 0;
   for (double energy : energies) mean += energy / static_cast<double>(energies.size());
   return std::max(-100.0, 10 * std::log10(mean / (32768.0 * 32768.0) + 1e-10));
+}
+
+}  // namespace
+
+double SpeechLevel(const Sound& sound, double from_seconds, double seconds) {
+  return LevelOfHalf(sound, from_seconds, seconds, std::greater<>());
+}
+
+double NoiseLevel(const Sound& sound, double from_seconds, double seconds) {
+  return LevelOfHalf(sound, from_seconds, seconds, std::less<>());
 }
 
 Hearing CompareSpeech(const Sound& said, const Sound& heard, double from_seconds, double seconds) {

@@ -6,6 +6,7 @@
 
 // Level of the loud half of the sound's 20 ms pieces, in dB below full scale; -100 for silence.
 double SpeechLevel(const Sound& sound, double from_seconds, double seconds);
+double NoiseLevel(const Sound& sound, double from_seconds, double seconds);  // of the quiet half
 
 struct Hearing {
   bool is_understood = false;  // the rest is 0 otherwise

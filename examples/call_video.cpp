@@ -17,6 +17,18 @@ constexpr size_t kSparePictures = 1;
 constexpr double kCareSeconds = 2;
 constexpr int kScreenDevice = 2048;  // of setCaptureDevice
 
+// The engine marks a window that is shared.
+void DrawFrame(Picture* picture) {
+  constexpr int kSide = 5;
+  constexpr uint8_t kDarkGrey = 49;
+  for (int y = 0; y < picture->height; ++y) {
+    uint8_t* const row = &picture->y[static_cast<size_t>(y) * static_cast<size_t>(picture->width)];
+    const bool is_edge = y < kSide || y >= picture->height - kSide;
+    std::fill_n(row, is_edge ? picture->width : kSide, kDarkGrey);
+    std::fill_n(row + picture->width - kSide, kSide, kDarkGrey);
+  }
+}
+
 }  // namespace
 
 std::vector<uint32_t> CallVideo::Others() const {
@@ -27,62 +39,95 @@ std::vector<uint32_t> CallVideo::Others() const {
   return others;
 }
 
-bool CallVideo::Enable(OrvanRTC::ChatEngine* engine) {
-  if (engine->EnableVideo() != 0) return false;
-  video_ = engine->GetVideoEngine();
+bool CallVideo::SetUp() {
   if (SharesScreen(uid_)) {
     // Who shows the whole screen has no windows on it.
-    if (SimScreen_Set(0, 0, settings_.width, settings_.height, 96) != 0) return false;
-    video_->setCaptureDevice(kScreenDevice);
-  } else {
-    const SimCameraFormat format = {
-        "I420", settings_.width, settings_.height, kScenePicturesPerSecond, 1, 1};
-    camera_ = SimCamera_Plug("call-camera", "Camera of the call", "Camera", &format, 1);
-    video_->setCaptureDevice(video_->getCaptureDeviceCount() - 1);  // the one plugged in last
-    if (camera_ <= 0 || !windows_.Open(Others(), settings_.width, settings_.height)) return false;
+    return SimScreen_Set(0, 0, settings_.width, settings_.height, 96) == 0;
   }
-  if (video_->setCodecResolution(settings_.width, settings_.height) != 0) return false;
-  video_->setHostVideoTransport(this);
+  const SimCameraFormat format = {
+      "I420", settings_.width, settings_.height, kScenePicturesPerSecond, 1, 1};
+  camera_ = SimCamera_Plug("call-camera", "Camera of the call", "Camera", &format, 1);
+  return camera_ > 0 && windows_.Open(Others(), settings_.width, settings_.height);
+}
+
+bool CallVideo::Join(OrvanRTC::ChatEngine* engine) {
+  if (engine->EnableVideo() != 0) return false;
+  OrvanRTC::VideoEngine* const video = engine->GetVideoEngine();
+  // The camera was plugged in last.
+  video->setCaptureDevice(SharesScreen(uid_) ? kScreenDevice : video->getCaptureDeviceCount() - 1);
+  if (video->setCodecResolution(settings_.width, settings_.height) != 0) return false;
+  video->setHostVideoTransport(this);
   registerVideoFrameObserver(this);
+  const std::unique_lock guard(engine_lock_);
+  engine_ = engine;
+  video_ = video;
   return true;
 }
 
-bool CallVideo::Begin(double call_begin) {
-  call_begin_ = call_begin;
-  begin_ = SecondsNow();
-  sender_ = std::thread([this] { SendQueued(); });
-  receiver_ = std::thread([this] { Receive(); });
-  looker_ = std::thread([this] { Look(); });
+bool CallVideo::Start(double seconds) {
   if (!SharesScreen(uid_)) {
     for (const uint32_t user : Others()) {
       userManagerPendingView(0, windows_.Handle(user), user);  // each binding is announced
       userManagerBindUserView(user, windows_.Handle(user), 0, 0);
     }
-    windows_.Watch(settings_.claps, call_begin);
   }
-  ShowScene(SceneNumber());
-  scene_thread_ = std::thread([this] { ChangeScene(); });
-  changer_ = std::thread([this] { MakeChanges(); });
-  return video_->startCapture(nullptr) == 0;
+  bool sends = true;
+  std::vector<CallChange> later;  // they need a source that runs
+  for (const CallChange& change : settings_.changes.StateAt(seconds, uid_)) {
+    if (change.what == "camera") {
+      sends = change.value == "on";
+    } else if (change.what == "share") {
+      later.push_back(change);
+    } else {
+      Change(change);
+    }
+  }
+  if (sends && video_->startCapture(nullptr) != 0) return false;
+  for (const CallChange& change : later) Change(change);
+  return true;
 }
 
-void CallVideo::Stop() {
+void CallVideo::Leave() {
+  video_->stopCapture();
+  video_->clearHostVideoTransport();
+  registerVideoFrameObserver(nullptr);
+  const std::unique_lock guard(engine_lock_);
+  engine_ = nullptr;
+  video_ = nullptr;
+}
+
+void CallVideo::TellThatLeft() {
+  NetworkPacket packet;
+  packet.kind = PacketKind::kLeft;
+  packet.from = uid_;
+  Queue(packet);
+}
+
+void CallVideo::Begin(double call_begin) {
+  call_begin_ = call_begin;
+  judged_from_ = settings_.judged_from > 0 ? call_begin + settings_.judged_from : SecondsNow();
+  sender_ = std::thread([this] { SendQueued(); });
+  receiver_ = std::thread([this] { Receive(); });
+  looker_ = std::thread([this] { Look(); });
+  if (!SharesScreen(uid_)) windows_.Watch(settings_.claps, call_begin, judged_from_);
+  ShowScene(SceneNumber());
+  scene_thread_ = std::thread([this] { ChangeScene(); });
+}
+
+void CallVideo::End() {
+  if (!sender_.joinable()) return;
   end_ = SecondsNow();
   shown_ = windows_.Stop();
   stop_ = true;
-  changer_.join();
-  video_->stopCapture();
   scene_thread_.join();
   {
     std::scoped_lock guard(queue_lock_, received_lock_);
     queued_.notify_one();
     received_.notify_one();
   }
-  video_->clearHostVideoTransport();
   sender_.join();
   network_.StopReceiving();
   receiver_.join();
-  registerVideoFrameObserver(nullptr);
   looker_.join();
 }
 
@@ -96,11 +141,15 @@ void CallVideo::Draw(int64_t number, uint32_t user, Picture* picture) const {
   }
 }
 
+bool CallVideo::SharesWindow(uint32_t uid) const {
+  return settings_.changes.ValueAt(SecondsNow() - call_begin_, uid, "share") == "on";
+}
+
 void CallVideo::ShowScene(int64_t number) {
   Draw(number, uid_, &scene_);
-  if (SharesScreen(uid_)) {
-    SimWindow_Paint(0, 0, 0, scene_.width, scene_.height, ToPixels(scene_).data());
-    return;
+  if (SharesScreen(uid_) || page_ > 0) {
+    SimWindow_Paint(page_, 0, 0, scene_.width, scene_.height, ToPixels(scene_).data());
+    if (SharesScreen(uid_)) return;
   }
   std::vector<uint8_t>& bytes = scene_.y;  // the next scene has room there, too
   bytes.reserve(bytes.size() + 2 * scene_.u.size());
@@ -120,25 +169,41 @@ void CallVideo::ChangeScene() {
         static_cast<double>(next) / kScenePicturesPerSecond - SecondsNow()));
     ShowScene(next);
     if (SecondsNow() < next_care) continue;
-    video_->checkRemoteUsers();
+    const std::shared_lock guard(engine_lock_);
+    if (video_) video_->checkRemoteUsers();
     next_care = SecondsNow() + kCareSeconds;
   }
   host_seconds_ += ThreadSeconds();
 }
 
-void CallVideo::MakeChanges() {
-  constexpr int kVp8 = 6, kH264 = 7;  // in the engine's own packets
-  for (const VideoChange& change : settings_.changes) {
-    if (change.user != uid_) continue;
-    while (!stop_ && SecondsNow() < begin_ + change.seconds) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    }
-    if (stop_) return;
-    if (change.what == "off") video_->stopCapture();
-    if (change.what == "on") video_->startCapture(nullptr);
-    if (change.what == "VP8") video_->setCodec(kVp8);
-    if (change.what == "H264") video_->setCodec(kH264);
+void CallVideo::Change(const CallChange& change) {
+  if (change.Is("camera", "off")) video_->stopCapture();
+  if (change.Is("camera", "on")) video_->startCapture(nullptr);
+  if (change.Is("share", "on")) {
+    page_ = SimWindow_Open("Page", 0, 0, settings_.width, settings_.height);
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));  // until something stands there
+    engine_->setIntParameter("che.video.start_screen_capture", page_);
   }
+  if (change.Is("share", "off")) {
+    engine_->setBoolParameter("che.video.stop_screen_capture", true);
+    SimWindow_Close(page_.exchange(0));
+  }
+  if (change.what == "codec" || change.what == "packets") SetCodec(change.seconds);
+  if (change.what == "windows") windows_.MakeAll(change.value == "large");
+  if (change.what == "cap") {
+    video_->setMaxVideoBitrate(static_cast<int32_t>(1000 * change.Number()));
+  }
+  if (change.what == "fps") video_->setCodecRates(0, static_cast<int32_t>(change.Number()));
+}
+
+// What was never changed stays as the packets have it.
+void CallVideo::SetCodec(double seconds) {
+  constexpr int32_t kOwnPackets = 6;
+  const std::string codec = settings_.changes.ValueAt(seconds, uid_, "codec");
+  const std::string packets = settings_.changes.ValueAt(seconds, uid_, "packets");
+  const bool is_vp8 = codec.empty() ? codec_ == 1 || codec_ == 3 : codec == "VP8";
+  const bool is_own = packets.empty() ? codec_ != 1 && codec_ != 2 : packets == "own";
+  video_->setCodec((is_vp8 ? 0 : 1) + (is_own ? kOwnPackets : 0));
 }
 
 int32_t CallVideo::SendVideoPacket(const OrvanRTC::VideoPacketInfo* info) {
@@ -150,9 +215,11 @@ int32_t CallVideo::SendVideoPacket(const OrvanRTC::VideoPacketInfo* info) {
   packet.length = info->length;
   memcpy(packet.data, info->data, info->length);
   codec_ = info->codec;
-  bytes_sent_ += info->length;
-  if (info->stream != 1 && last_picture_.exchange(info->frame_number) != info->frame_number) {
-    ++pictures_sent_;
+  if (SecondsNow() >= judged_from_) {
+    bytes_sent_ += info->length;
+    if (info->stream != 1 && last_picture_.exchange(info->frame_number) != info->frame_number) {
+      ++pictures_sent_;
+    }
   }
   if (trace_) {
     char text[120];
@@ -212,7 +279,11 @@ void CallVideo::SendQueued() {
 void CallVideo::Receive() {
   NetworkPacket packet;
   while (network_.Receive(&packet)) {
-    if (packet.kind == PacketKind::kMessage) {
+    const std::shared_lock guard(engine_lock_);
+    if (!video_) continue;
+    if (packet.kind == PacketKind::kLeft) {
+      engine_->setIntParameter("che.video.peer.stop_render", static_cast<int32_t>(packet.from));
+    } else if (packet.kind == PacketKind::kMessage) {
       video_->receiveNetMessage(packet.from, packet.data, packet.length);
     } else if (packet.kind == PacketKind::kStreamWish) {
       video_->setRemoteLowStreamRequest(packet.from, packet.video.stream);
@@ -254,7 +325,9 @@ void CallVideo::Look() {
     const auto& [uid, picture] = received;
     const int number = ReadPictureNumber(picture);
     Draw(number, uid, &original);
-    if (SharesScreen(uid)) original = AsOnScreen(original);
+    const bool is_window = SharesWindow(uid);
+    if (is_window || SharesScreen(uid)) original = AsOnScreen(original);
+    if (is_window) DrawFrame(&original);
     const bool is_smaller = picture.width != original.width || picture.height != original.height;
     if (is_smaller) {
       Resize({original.width,
@@ -264,9 +337,13 @@ void CallVideo::Look() {
     }
     const double difference = LumaDifference(picture, is_smaller ? resized : original);
     Seen& seen = seen_[uid];
-    ++seen.figures.pictures;
-    seen.figures.difference += difference;
-    seen.figures.greatest_difference = std::max(seen.figures.greatest_difference, difference);
+    if (SecondsNow() >= judged_from_) {
+      ++seen.figures.pictures;
+      seen.figures.width = picture.width;
+      seen.figures.height = picture.height;
+      seen.figures.difference += difference;
+      seen.figures.greatest_difference = std::max(seen.figures.greatest_difference, difference);
+    }
     if (trace_) {
       char text[120];
       snprintf(text, sizeof(text), "host: picture %d of user %u, %d x %d: %.1f dB", number, uid,
@@ -303,12 +380,12 @@ VideoReport CallVideo::Report() const {
   VideoReport report{};
   snprintf(report.codec, sizeof(report.codec), "%s", kCodecs[std::clamp(codec_.load(), 0, 4)]);
   report.pictures_sent = pictures_sent_;
-  report.kbit_per_second = 8 * static_cast<double>(bytes_sent_) / 1000 / (end_ - begin_);
+  report.kbit_per_second = 8 * static_cast<double>(bytes_sent_) / 1000 / (end_ - judged_from_);
   report.host_seconds = host_seconds_ + windows_.processor_seconds();
   for (const auto& [uid, seen] : seen_) {
     if (uid < 1 || uid > kMostCallUsers) continue;
     report.seen[uid - 1] = seen.figures;
-    report.seen[uid - 1].difference /= seen.figures.pictures;
+    report.seen[uid - 1].difference /= std::max(seen.figures.pictures, 1);
   }
   for (const auto& [uid, shown] : shown_) report.seen[uid - 1].shown = shown;
   return report;

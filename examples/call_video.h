@@ -12,10 +12,12 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <shared_mutex>
 #include <string>
 #include <thread>
 #include <vector>
 
+#include "call_changes.h"
 #include "clapperboard.h"
 #include "picture_file.h"
 #include "scene.h"
@@ -24,25 +26,20 @@
 
 constexpr int kMostCallUsers = 16;
 
-// What a user does in mid-call.
-struct VideoChange {
-  double seconds;  // after the begin
-  uint32_t user;
-  std::string what;  // "off", "on", "VP8", "H264"
-};
-
 struct VideoSettings {
   int width = 0;  // 0: voice alone
   int height = 0;
   const Film* film = nullptr;  // what is filmed; see Scene
   int users = 0;               // in the call
-  std::vector<VideoChange> changes;
+  CallChanges changes;
   Claps claps;
-  uint32_t screens = 0;  // a bit for each user who shares the screen, the lowest for user 1
+  double judged_from = 0;  // s; what is seen and sent until then doesn't count
+  uint32_t screens = 0;    // a bit for each user who shares the screen, the lowest for user 1
 };
 
 struct SeenVideo {
   int32_t pictures;            // decoded
+  int32_t width, height;       // of the last one
   double difference;           // mean of LumaDifference
   double greatest_difference;  // of a single picture
   ShownVideo shown;            // in the window
@@ -58,7 +55,7 @@ struct VideoReport {
 
 // The engine gives packets and messages to be sent; one thread sends them, another one brings those
 // of the others. A third one changes what there is to film, a fourth one looks at what was
-// received.
+// received. They go on when the user leaves, who may come back with another engine.
 class CallVideo final : public OrvanRTC::HostVideoTransport, public OrvanRTC::VideoFrameObserver {
  public:
   // A trace gets a line for each picture; it may be null.
@@ -66,14 +63,23 @@ class CallVideo final : public OrvanRTC::HostVideoTransport, public OrvanRTC::Vi
             OrvanRTC::TraceService* trace, const std::string& folder)
       : uid_(uid), settings_(settings), network_(network), trace_(trace), folder_(folder) {}
 
-  // Between InitAudio and StartCall.
-  bool Enable(OrvanRTC::ChatEngine* engine);
-  // False when nothing can be filmed. The call's begin is in seconds on the machine's clock.
-  bool Begin(double call_begin);
-  void Stop();  // before the engine ends
-  // After Stop. False when a file cannot be written.
+  // Camera and windows. False when there can be none.
+  bool SetUp();
+  // From now on there is something to film. The call's begin is in seconds on the machine's clock.
+  void Begin(double call_begin);
+  void End();
+  // After End. False when a file cannot be written.
   bool WriteFiles();
   VideoReport Report() const;
+
+  // Between InitAudio and StartCall. False when the engine refuses.
+  bool Join(OrvanRTC::ChatEngine* engine);
+  // Pictures leave, if the user sends any at this second of the call. False when nothing can be
+  // filmed.
+  bool Start(double seconds);
+  void Change(const CallChange& change);
+  void Leave();  // before the engine ends
+  void TellThatLeft();
 
   int32_t SendVideoPacket(const OrvanRTC::VideoPacketInfo* packet) override;
   int32_t SendVideoMessage(uint32_t uid, const uint8_t* data, uint32_t length) override;
@@ -92,11 +98,13 @@ class CallVideo final : public OrvanRTC::HostVideoTransport, public OrvanRTC::Vi
   };
 
   void Draw(int64_t number, uint32_t user, Picture* picture) const;  // what is filmed
+  // The whole screen, all the time.
   bool SharesScreen(uint32_t uid) const { return settings_.screens >> (uid - 1) & 1; }
+  bool SharesWindow(uint32_t uid) const;  // at this moment
   std::vector<uint32_t> Others() const;
   void ShowScene(int64_t number);
   void ChangeScene();
-  void MakeChanges();
+  void SetCodec(double seconds);
   void SendQueued();
   void Receive();
   void Look();
@@ -107,9 +115,12 @@ class CallVideo final : public OrvanRTC::HostVideoTransport, public OrvanRTC::Vi
   const VideoSettings settings_;
   const NetworkSocket& network_;
   OrvanRTC::TraceService* const trace_;
-  const std::string folder_;  // for what was seen
+  const std::string folder_;       // for what was seen
+  std::shared_mutex engine_lock_;  // whoever calls the engine from a thread that outlives it
+  OrvanRTC::ChatEngine* engine_ = nullptr;
   OrvanRTC::VideoEngine* video_ = nullptr;
   int camera_ = 0;
+  std::atomic<int> page_{0};  // a window that is shared
   Picture scene_;
   ViewWindows windows_;
   std::map<uint32_t, ShownVideo> shown_;
@@ -119,8 +130,8 @@ class CallVideo final : public OrvanRTC::HostVideoTransport, public OrvanRTC::Vi
   std::atomic<int64_t> last_picture_{-1};
   std::atomic<int32_t> codec_{0};  // as the packets say
   std::atomic<double> host_seconds_{0};
-  double call_begin_ = 0, begin_ = 0, end_ = 0;  // seconds
-  std::thread scene_thread_, sender_, receiver_, looker_, changer_;
+  double call_begin_ = 0, judged_from_ = 0, end_ = 0;  // seconds
+  std::thread scene_thread_, sender_, receiver_, looker_;
 
   std::mutex queue_lock_;
   std::condition_variable queued_;

@@ -32,6 +32,11 @@ class StreamChoice {
     if (packet.kind == PacketKind::kStreamWish) {
       streams_[{packet.from, packet.to}].wish = packet.video.stream;
     }
+    if (packet.kind == PacketKind::kLeft) {  // who comes back gets and sends the main one at first
+      std::erase_if(streams_, [&](const auto& one) {
+        return one.first.first == packet.from || one.first.second == packet.from;
+      });
+    }
     if (packet.kind != PacketKind::kPicture) return true;
     Stream& stream = streams_[{to, packet.from}];
     if (packet.video.flags & kSingleStream) {  // also after there were two
@@ -91,46 +96,64 @@ class WaitingSender {
 
 }  // namespace
 
-HomeLines::HomeLines(std::vector<Way> ways, double call_seconds)
-    : ways_(std::move(ways)), call_seconds_(call_seconds), lines_(ways_.size()) {}
-
-double HomeLines::PartSeconds(size_t to) const {
-  return call_seconds_ / static_cast<double>(ways_[to].rates.size());
+HomeLines::HomeLines(std::vector<Way> ways, double call_seconds, std::function<double()> seconds)
+    : ways_(std::move(ways)),
+      call_seconds_(call_seconds),
+      seconds_(std::move(seconds)),
+      lines_(ways_.size()) {
+  for (size_t i = 0; i < ways_.size(); ++i) lines_[i].loads.resize(ways_[i].size());
 }
+
+size_t HomeLines::StretchAt(size_t to, double seconds) const {
+  const auto next = std::ranges::upper_bound(ways_[to], seconds, {}, &Stretch::from);
+  return static_cast<size_t>(std::max<ptrdiff_t>(next - ways_[to].begin(), 1)) - 1;
+}
+
+double HomeLines::EndOf(size_t to, size_t stretch) const {
+  return stretch + 1 < ways_[to].size() ? ways_[to][stretch + 1].from : call_seconds_;
+}
+
+const Stretch& HomeLines::To(size_t user) const { return ways_[user][StretchAt(user, seconds_())]; }
 
 std::optional<Clock::time_point> HomeLines::Pass(size_t to, size_t bytes) {
   constexpr size_t kHeaders = 28;  // IP and UDP
   constexpr std::chrono::milliseconds kQueue(300);
   const Clock::time_point now = Clock::now();
-  const std::vector<int>& rates = ways_[to].rates;
-  if (rates.empty()) return now;
+  const double seconds = seconds_();
+  const size_t at = StretchAt(to, seconds);
+  const Stretch& stretch = ways_[to][at];
+  const double end = EndOf(to, at);
+  const Clock::time_point moves = stretch.stands_still
+                                      ? now + std::chrono::duration_cast<Clock::duration>(
+                                                  std::chrono::duration<double>(end - seconds))
+                                      : now;
+  if (stretch.rate == 0) return moves;
   std::lock_guard<std::mutex> guard(lock_);
-  if (begin_ == Clock::time_point()) begin_ = now;
-  const double parts = std::chrono::duration<double>(now - begin_).count() / PartSeconds(to);
-  const size_t part = std::min(static_cast<size_t>(parts), rates.size() - 1);
   Line& line = lines_[to];
-  line.free = std::max(line.free, now);
-  const auto wait = line.free - now;
-  if (wait > kQueue) return {};
+  line.free = std::max(line.free, moves);
+  if (line.free - moves > kQueue) return {};
+  const double wait_ms = std::chrono::duration<double, std::milli>(line.free - now).count();
   line.free +=
-      std::chrono::nanoseconds(8'000'000 * (bytes + kHeaders) / static_cast<size_t>(rates[part]));
-  if (parts - static_cast<double>(part) >= 0.5) {
-    line.parts[part].bytes += bytes + kHeaders;
-    line.parts[part].packets += 1;
-    line.parts[part].wait_ms += std::chrono::duration<double, std::milli>(wait).count();
+      std::chrono::nanoseconds(8'000'000 * (bytes + kHeaders) / static_cast<size_t>(stretch.rate));
+  if (seconds - stretch.from >= (end - stretch.from) / 2) {
+    Load& load = line.loads[at];
+    load.bytes += bytes + kHeaders;
+    load.packets += 1;
+    load.wait_ms += wait_ms;
   }
   return line.free;
 }
 
 std::vector<HomeLines::Part> HomeLines::Use(size_t to) const {
   std::vector<Part> use;
-  const std::vector<int>& rates = ways_[to].rates;
-  for (size_t i = 0; i < rates.size(); ++i) {
-    const auto& part = lines_[to].parts[i];
-    use.push_back(
-        {rates[i],
-         100 * 8 * static_cast<double>(part.bytes) / 1000 / (PartSeconds(to) / 2) / rates[i],
-         part.wait_ms / static_cast<double>(std::max<size_t>(1, part.packets))});
+  for (size_t i = 0; i < ways_[to].size(); ++i) {
+    const Stretch& stretch = ways_[to][i];
+    const Load& load = lines_[to].loads[i];
+    if (stretch.rate == 0 || stretch.stands_still) continue;
+    const double half = (EndOf(to, i) - stretch.from) / 2;
+    use.push_back({stretch.rate,
+                   100 * 8 * static_cast<double>(load.bytes) / 1000 / half / stretch.rate,
+                   load.wait_ms / static_cast<double>(std::max<size_t>(1, load.packets))});
   }
   return use;
 }
@@ -177,16 +200,18 @@ std::vector<int> RunNetwork(const std::vector<int>& sockets, const NetworkSettin
       for (size_t to = 0; to < sockets.size(); ++to) {
         if (sockets[to] == open[i].fd || (packet->to != 0 && packet->to != to + 1)) continue;
         if (!streams.Wants(static_cast<uint32_t>(to + 1), *packet)) continue;
+        const Stretch& way = lines->To(to);
         const double lost = std::uniform_real_distribution<>(0, 100)(random);
-        const int jitter = std::uniform_int_distribution<>(0, lines->To(to).jitter_ms)(random);
+        const int jitter = std::uniform_int_distribution<>(0, way.jitter_ms)(random);
         const auto passed = lines->Pass(to, packet->length);
-        // Wishes go with the host's own messages, which arrive for certain.
-        const bool is_wish = packet->kind == PacketKind::kStreamWish;
-        if (!is_wish && (!passed || lost < lines->To(to).loss_percent)) {
+        // These are the host's own messages, which arrive for certain.
+        const bool is_own =
+            packet->kind == PacketKind::kStreamWish || packet->kind == PacketKind::kLeft;
+        if (!is_own && (!passed || lost < way.loss_percent)) {
           ++lost_to[to];
           continue;
         }
-        const auto delay = std::chrono::milliseconds(settings.delay_ms + jitter);
+        const auto delay = std::chrono::milliseconds(way.delay_ms + jitter);
         under_way.emplace(passed.value_or(Clock::now()) + delay, Delivery{sockets[to], packet});
       }
     }

@@ -8,6 +8,7 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <vector>
@@ -17,6 +18,7 @@ enum class PacketKind : uint8_t {
   kPicture,
   kMessage,
   kStreamWish,  // the sender wants the stream that is named in `video`
+  kLeft,        // the sender is gone
 };
 
 struct NetworkPacket {
@@ -34,25 +36,30 @@ struct NetworkPacket {
   uint8_t data[4000];
 };
 
-// The way to one user.
-struct Way {
-  std::vector<int> rates;   // kbit/s, one after another in equal parts of the call; none: no limit
+// How the way to a user is from some moment of the call on.
+struct Stretch {
+  double from = 0;          // s
+  int rate = 0;             // kbit/s; 0: no limit
   double loss_percent = 0;  // of the packets
-  int jitter_ms = 0;        // up to this much more, drawn for each packet
+  int delay_ms = 20;
+  int jitter_ms = 0;          // up to this much more, drawn for each packet
+  bool stands_still = false;  // what comes waits for the next stretch
 };
+using Way = std::vector<Stretch>;  // the first one begins with the call; not empty
 
 // The ways to the users, as narrow as a home line: what does not fit waits up to 300 ms, then it is
 // lost. Any thread may use them.
 class HomeLines {
  public:
-  HomeLines(std::vector<Way> ways, double call_seconds);
+  // seconds: how long the call has lasted, 0 before its begin.
+  HomeLines(std::vector<Way> ways, double call_seconds, std::function<double()> seconds);
 
-  const Way& To(size_t user) const { return ways_[user]; }
+  const Stretch& To(size_t user) const;  // as the way is now
 
   // When a packet that comes now has passed the way to a user, or nothing when it is lost.
   std::optional<std::chrono::steady_clock::time_point> Pass(size_t to, size_t bytes);
 
-  // Of the later half of each part, when the engines have had time to find the new rate.
+  // Of the later half of each stretch with a limit, when the engines have had time to find it.
   struct Part {
     int rate;
     double used_percent;
@@ -61,25 +68,26 @@ class HomeLines {
   std::vector<Part> Use(size_t to) const;  // when nobody sends any more
 
  private:
+  struct Load {
+    size_t bytes = 0, packets = 0;
+    double wait_ms = 0;
+  };
   struct Line {
     std::chrono::steady_clock::time_point free;  // when all has passed
-    struct {
-      size_t bytes = 0, packets = 0;
-      double wait_ms = 0;
-    } parts[8];
+    std::vector<Load> loads;                     // of the stretches
   };
 
-  double PartSeconds(size_t to) const;
+  size_t StretchAt(size_t to, double seconds) const;
+  double EndOf(size_t to, size_t stretch) const;
 
   std::mutex lock_;
   const std::vector<Way> ways_;
   const double call_seconds_;
-  std::chrono::steady_clock::time_point begin_;  // of the first packet
+  const std::function<double()> seconds_;
   std::vector<Line> lines_;
 };
 
 struct NetworkSettings {
-  int delay_ms = 20;
   uint32_t seed = 1;
   // A socket takes some 90 packets at once. What finds no room is lost, or waits on a thread that
   // only sends.

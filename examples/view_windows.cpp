@@ -10,9 +10,10 @@
 
 bool ViewWindows::Open(const std::vector<uint32_t>& users, int width, int height) {
   const int columns = static_cast<int>(users.size()) / 2;  // of small windows, two in each
+  width_ = width;
+  height_ = height;
   screen_width_ = width + columns * (width / 2);
-  screen_height_ = height;
-  if (SimScreen_Set(0, 0, screen_width_, screen_height_, 96) != 0) return false;
+  if (SimScreen_Set(0, 0, screen_width_, height, 96) != 0) return false;
   for (int i = 0; const uint32_t user : users) {
     const int small = i++ - 1;
     const int left = small < 0 ? 0 : width + small / 2 * (width / 2);
@@ -20,6 +21,8 @@ bool ViewWindows::Open(const std::vector<uint32_t>& users, int width, int height
     View& view = views_[user];
     view.width = small < 0 ? width : width / 2;
     view.height = small < 0 ? height : height / 2;
+    view.left = left;
+    view.top = top;
     view.window = SimWindow_Open(("User " + std::to_string(user)).c_str(), left, top, view.width,
                                  view.height);
     if (view.window <= 0) return false;
@@ -31,10 +34,18 @@ void* ViewWindows::Handle(uint32_t user) const {
   return reinterpret_cast<void*>(static_cast<intptr_t>(views_.at(user).window));
 }
 
-void ViewWindows::Watch(const Claps& claps, double call_begin) {
+void ViewWindows::MakeAll(bool large) {
+  for (auto& [user, view] : views_) {
+    view.width = large ? width_ : width_ / 2;
+    view.height = large ? height_ : height_ / 2;
+    SimWindow_Place(view.window, view.left, view.top, view.width, view.height);
+  }
+}
+
+void ViewWindows::Watch(const Claps& claps, double call_begin, double judged_from) {
   claps_ = claps;
   call_begin_ = call_begin;
-  begin_ = SecondsNow();
+  begin_ = judged_from;
   for (auto& [user, view] : views_) {
     view.watcher = std::thread([this, user = user, &view = view] { WatchView(user, &view); });
   }
@@ -43,7 +54,7 @@ void ViewWindows::Watch(const Claps& claps, double call_begin) {
 // Green is nearest to the brightness.
 std::vector<uint8_t> ViewWindows::ReadRow(const View& view, int row) {
   std::vector<uint32_t> pixels(static_cast<size_t>(view.width));
-  SimWindow_Read(view.window, 0, row, view.width, 1, pixels.data());
+  SimWindow_Read(view.window, 0, row, static_cast<int>(pixels.size()), 1, pixels.data());
   std::vector<uint8_t> brightness(pixels.size());
   std::ranges::transform(pixels, brightness.begin(),
                          [](uint32_t pixel) { return static_cast<uint8_t>(pixel >> 8); });
@@ -79,6 +90,7 @@ void ViewWindows::WatchView(uint32_t user, View* view) {
     const double delay_ms = 1000 * (now - SceneTime(read));
     if (read == number || delay_ms > kMostDelayMs) continue;  // nothing new, or no picture yet
     number = read;
+    if (now < begin_) continue;
     if (claps_.users > 0) LookForFlash(user, now, view);
     end_picture(now);
     if (shown.pictures++ == 0) shown.first_after_ms = 1000 * (now - begin_);
@@ -102,8 +114,7 @@ std::map<uint32_t, ShownVideo> ViewWindows::Stop() {
 }
 
 bool ViewWindows::WritePng(const std::string& path) const {
-  std::vector<uint32_t> pixels(static_cast<size_t>(screen_width_) *
-                               static_cast<size_t>(screen_height_));
-  return SimScreen_Read(0, 0, screen_width_, screen_height_, pixels.data()) == 0 &&
-         ::WritePng(path, screen_width_, screen_height_, pixels);
+  std::vector<uint32_t> pixels(static_cast<size_t>(screen_width_) * static_cast<size_t>(height_));
+  return SimScreen_Read(0, 0, screen_width_, height_, pixels.data()) == 0 &&
+         ::WritePng(path, screen_width_, height_, pixels);
 }

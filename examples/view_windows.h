@@ -27,9 +27,11 @@ class ViewWindows {
   // Puts the windows beside each other on the simulated desktop. False when that does not work.
   bool Open(const std::vector<uint32_t>& users, int width, int height);
   void* Handle(uint32_t user) const;  // as the engine wants it
+  void MakeAll(bool large);           // or small
 
-  // From now on. The claps count from the call's begin, in seconds on the machine's clock.
-  void Watch(const Claps& claps, double call_begin);
+  // Judges what is shown from a moment on, in seconds on the machine's clock. The claps count from
+  // the call's begin.
+  void Watch(const Claps& claps, double call_begin, double judged_from);
   std::map<uint32_t, ShownVideo> Stop();  // what was shown since
   bool WritePng(const std::string& path) const;
 
@@ -37,7 +39,8 @@ class ViewWindows {
 
  private:
   struct View {
-    int window, width, height;
+    int window, left, top;
+    std::atomic<int> width, height;
     ShownVideo shown{};
     bool flash = false;  // in the last picture
     std::thread watcher;
@@ -48,7 +51,8 @@ class ViewWindows {
   void LookForFlash(uint32_t user, double now, View* view) const;
 
   std::map<uint32_t, View> views_;
-  int screen_width_ = 0, screen_height_ = 0;
+  int width_ = 0, height_ = 0;  // of a large window
+  int screen_width_ = 0;
   Claps claps_;
   double call_begin_ = 0, begin_ = 0;
   std::atomic<bool> stop_{false};
