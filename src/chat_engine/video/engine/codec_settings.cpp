@@ -185,6 +185,10 @@ int32_t VideoEngineImpl::SwitchCodecMode(bool custom, int32_t index) {
   };
   const int32_t result = enter(custom, index);
   if (result != 0) enter(!custom, former_index);
+  {
+    std::lock_guard<std::mutex> guard(source_lock_);
+    if (camera_settings_) UseShareSettings();  // whose rate depends on the mode
+  }
   if (inited_) receiving_.Set(this);
   return result;
 }
@@ -232,6 +236,11 @@ int32_t VideoEngineImpl::setCodecRates(int32_t, int32_t frame_rate) {
   processing_->SetTargetFrameRate(static_cast<uint32_t>(frame_rate));
   sending_module_->SetTargetBitrate(frame_rate);
   target_frame_rate_ = frame_rate;
+  // An encoder that was made for fewer pictures takes no more.
+  VideoCodec codec;
+  if (sending_module_->SendCodec(&codec) == 0 && codec.max_frame_rate < frame_rate) {
+    settings_are_due_ = true;
+  }
   return 0;
 }
 
@@ -245,7 +254,10 @@ int32_t VideoEngineImpl::setMaxVideoBitrate(int32_t bits_per_second) {
   {
     std::lock_guard<std::mutex> guard(source_lock_);
     host_bitrate_ = bits_per_second;
-    if (camera_settings_ && !CustomCodecModeFlag) camera_settings_->max_bitrate = bits_per_second;
+    if (camera_settings_) {
+      camera_settings_->max_bitrate = bits_per_second;
+      camera_settings_->rate_is_new = true;
+    }
   }
   return SetMaxBitrate(bits_per_second);
 }
@@ -253,11 +265,8 @@ int32_t VideoEngineImpl::setMaxVideoBitrate(int32_t bits_per_second) {
 int32_t VideoEngineImpl::SetMaxBitrate(int32_t bits_per_second) {
   trace_.Info("%s: max bitrate=%d", "orvan::media::VideoEngine::setMaxVideoBitrate",
               bits_per_second);
-  if (max_bitrate_supported_ > 0) {
-    bits_per_second =
-        static_cast<int32_t>(std::min(static_cast<uint32_t>(bits_per_second),
-                                      static_cast<uint32_t>(max_bitrate_supported_.load())));
-  }
+  const int32_t most = max_bitrate_supported_;
+  if (most > 0 && (bits_per_second < 1 || bits_per_second > most)) bits_per_second = most;
   max_bitrate_ = bits_per_second;
   return sending_module_->SetMaxBitrate(bits_per_second);
 }

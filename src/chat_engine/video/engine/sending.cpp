@@ -63,6 +63,7 @@ void VideoEngineImpl::DeliverFrame(I420VideoFrame& frame, std::span<const uint32
 // Cut to the shape that is sent, as a camera's are.
 void VideoEngineImpl::OnPushedPicture(I420VideoFrame& frame) {
   if (ProfileBool("receiveMode", false)) return;  // the audience shows nothing
+  if (CapturesShare()) return;
   const PictureSize size = {frame.Width(), frame.Height()};
   const PictureSize crop = CropSize(size, {target_width_, target_height_});
   I420VideoFrame cut;
@@ -105,7 +106,8 @@ int32_t VideoEngineImpl::SendOrientation() const {
     const int32_t base = orientation_base_;
     return ((capture_device_index_ != 0 ? base + degrees : base - degrees + 360) / 90) & 3;
   };
-  if (const std::optional<int32_t> pushed = ExternalSourceRotation()) return (*pushed / 90) & 3;
+  const std::optional<int32_t> pushed = ExternalSourceRotation();
+  if (pushed && !CapturesShare()) return (*pushed / 90) & 3;
   if (!ProfileCustomRotation()) return turns(view_orientation_ * 90);
   return turns(sends_share_ ? 0 : capture_rotation_.load());
 }

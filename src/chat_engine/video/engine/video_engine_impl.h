@@ -253,6 +253,7 @@ class VideoEngineImpl final : public VideoEngineControl,
     int32_t width;
     int32_t height;
     int32_t max_bitrate;
+    bool rate_is_new = false;  // the host has set it during the share
   };
   // With same_camera no other one may take the place of the last.
   int32_t Start(const CaptureRequest* wanted, bool same_camera);
@@ -268,6 +269,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   int32_t StopSource();
   void DestroySource();
   bool CapturesCamera() const { return source_state_.IsOn() && capture_device_index_ < 1024; }
+  bool CapturesShare() const { return source_state_.IsOn() && capture_device_index_ > 1024; }
   int32_t ChooseDevice(int32_t index, const WantedCamera& camera);
   int32_t ChangeDevice(int32_t index);  // the result of the new start, if there was one
   SavedSource BeforeShare();

@@ -82,7 +82,7 @@ int32_t VideoEngineImpl::Start(const CaptureRequest* wanted, bool same_camera) {
   int32_t result = CreateSource(same_camera, &capture_id);
   if (result == 0) {
     capture_id_ = capture_id;
-    if (!host_pushes) result = StartSource(capture_id, wanted);
+    if (!host_pushes || IsShare(capture_device_index_)) result = StartSource(capture_id, wanted);
   }
   if (result != 0) {
     DestroySource();
@@ -185,7 +185,7 @@ int32_t VideoEngineImpl::StartSource(int32_t capture_id, const CaptureRequest* w
     const PictureSize size = CameraSize(width, height);
     request.width = size.width;
     request.height = size.height;
-    request.max_frame_rate = target_frame_rate_;
+    request.max_frame_rate = capture_frame_rate_;  // the host may want them all again
     trace_.Info("Wanted %dx%d @%d fps", request.width, request.height, request.max_frame_rate);
   }
   ReadOrientation();  // which the first picture needs
@@ -215,10 +215,12 @@ void VideoEngineImpl::FollowShare(PictureSize captured) {
   UseShareSettings();
 }
 
-// Plain RTP leaves at the host's own rate, if there is one, as nobody reports how much arrives.
+// Plain RTP leaves at the host's own rate, if there is one, as nobody reports how much arrives. So
+// does a share for which the host has set it.
 void VideoEngineImpl::UseShareSettings() {
   FitShareIntoLimit();
-  if (CustomCodecModeFlag || host_bitrate_ < 1) max_bitrate_ = ShareBitrate(share_size_);
+  const bool takes_hosts = !CustomCodecModeFlag || camera_settings_->rate_is_new;
+  max_bitrate_ = takes_hosts && host_bitrate_ > 0 ? host_bitrate_ : ShareBitrate(share_size_);
 }
 
 void VideoEngineImpl::FitShareIntoLimit() {
@@ -459,7 +461,7 @@ int32_t VideoEngineImpl::GetPreferedFrameSettings(int32_t* width, int32_t* heigh
   }
   *width = codec.width;
   *height = codec.height;
-  *frame_rate = codec.max_frame_rate;
+  *frame_rate = capture_frame_rate_;
   // Many cameras have no wide formats of these sizes.
   const auto is = [&](int32_t longer, int32_t shorter) {
     return std::max(*width, *height) == longer && std::min(*width, *height) == shorter;

@@ -289,22 +289,123 @@ TEST(CaptureControl, SharesGetTheirSizeOnceTheTransportNoLongerBlocks) {
 }
 
 // No camera takes the share's place, whose settings would go with it.
-TEST(CaptureControl, PushedPicturesKeepTheirShapeAfterAShare) {
+TEST(CaptureControl, WhoPushesPicturesMayShareMeanwhile) {
+  for (const bool pushes_before : {false, true}) {
+    SCOPED_TRACE(pushes_before);
+    SimDesktop_Reset();
+    SimScreen_Set(0, 0, 600, 800, 96);
+    VideoLoop loop;
+    ExternalVideoSource source = loop.source();
+    ASSERT_EQ(loop.engine->init(), 0);
+    if (!pushes_before) SetExternalVideoSource(nullptr);
+    loop.Begin();
+    const auto sees = [&](int32_t width, int32_t rotation) {
+      for (int i = 0; i < 100; ++i) {
+        const SeenPictures seen = loop.Seen();
+        if (seen.width == width && seen.rotation == rotation) return true;
+        loop.PushInTime(640, 360, 100, 90);
+      }
+      return false;
+    };
+    EXPECT_TRUE(!pushes_before || sees(640, 90));
+    ASSERT_EQ(loop.engine->startScreenCapture(false), 0);
+    EXPECT_TRUE(sees(600, 0));
+    for (int i = 0; i < 10; ++i) {
+      loop.PushInTime(640, 360, 100, 90);
+      EXPECT_EQ(loop.Seen().width, 600) << "pushed ones are left out";
+    }
+    ASSERT_EQ(loop.engine->stopScreenCapture(), 0);
+    SetExternalVideoSource(&source);
+    EXPECT_TRUE(sees(640, 90));
+    loop.EndEngine();
+  }
   SimDesktop_Reset();
-  SimScreen_Set(0, 0, 600, 800, 96);
-  ExternalVideoSource source{};
-  VideoLoop loop;
-  ASSERT_EQ(loop.engine->init(), 0);
+}
+
+// Also where the window becomes so small that it needs next to none, and after it has ended.
+TEST(CaptureControl, ASharesRateIsTheHostsOnceHeHasSetIt) {
+  SimDesktop_Reset();
+  const int window = SimWindow_Open("shared", 0, 0, 1280, 720);
+  VideoLoop loop(R"("maxBitRateSupported": 900000)");
+  VideoEngineControl& engine = *loop.engine;
+  ASSERT_EQ(engine.init(), 0);
   SetExternalVideoSource(nullptr);
   loop.Begin();
-  ASSERT_EQ(loop.engine->startScreenCapture(false), 0);
-  EXPECT_TRUE(loop.WaitFor([](const SeenPictures& seen) { return seen.width == 600; }));
-  ASSERT_EQ(loop.engine->stopScreenCapture(), 0);
-  SetExternalVideoSource(&source);
-  for (int i = 0; i < 100 && loop.Seen().width != 640; ++i) loop.PushInTime(640, 360, 100);
-  EXPECT_EQ(loop.Seen().width, 640);
+  ASSERT_EQ(engine.setMaxVideoBitrate(250000), 0);
+  ASSERT_EQ(engine.startCapture(nullptr), 0);
+  engine.setScreenCaptureWindow(window);
+  const auto set = [&](int32_t rate) { return engine.setMaxVideoBitrate(rate); };
+  const auto place = [&](int width, int height) {
+    return SimWindow_Place(window, 0, 0, width, height);
+  };
+  const struct {
+    const char* name;
+    std::function<int32_t()> change;
+    int32_t rate;
+  } kSteps[] = {
+      {"share", [&] { return engine.startScreenCapture(true); }, 900000},
+      {"small window", [&] { return place(300, 200); }, 900000},
+      {"plain RTP", [&] { return engine.setCodec(1); }, 250000},
+      {"own packets", [&] { return engine.setCodec(7); }, 900000},
+      {"middling window", [&] { return place(640, 720); }, 600000},
+      {"rate", [&] { return set(120000); }, 120000},
+      {"large window", [&] { return place(1280, 700); }, 120000},
+      {"camera", [&] { return engine.stopScreenCapture(); }, 120000},
+      {"next share",
+       [&] {
+         engine.setScreenCaptureWindow(window);
+         return engine.startScreenCapture(true);
+       },
+       900000},
+  };
+  for (const auto& step : kSteps) {
+    SCOPED_TRACE(step.name);
+    EXPECT_EQ(step.change(), 0);
+    const std::string rate = "bpscfg " + std::to_string(step.rate) + " ";
+    const int before = loop.Seen().count;
+    EXPECT_TRUE(loop.WaitFor(
+        [&](const SeenPictures& seen) {
+          return seen.count > before + 6 &&
+                 std::string(engine.getStatusText()).find(rate) != std::string::npos;
+        },
+        5000))
+        << engine.getStatusText();
+  }
   loop.EndEngine();
   SimDesktop_Reset();
+}
+
+// Whatever has begun anew while there were few pictures.
+TEST(CaptureControl, AFormerFrameRateComesBackWhileACameraFilms) {
+  for (const char* const codec : {R"("videoCodecIndex": 0)", R"("videoCodecIndex": 1)"}) {
+    std::atomic<int> in_time{0};  // pictures in a row
+    int64_t last_ms = 0;
+    VideoLoop loop(codec, {{}, [&](uint32_t, VideoFrameInfo&) {
+                             const int64_t now_ms = TickTime::NowMs();
+                             in_time =
+                                 now_ms - std::exchange(last_ms, now_ms) < 150 ? in_time + 1 : 0;
+                           }});
+    VideoEngineControl& engine = *loop.engine;
+    ASSERT_EQ(engine.init(), 0);
+    SetExternalVideoSource(nullptr);
+    loop.Begin();
+    ASSERT_EQ(engine.startCapture(nullptr), 0);
+    const std::pair<const char*, std::function<int32_t()>> kChanges[] = {
+        {"camera", [&] { return engine.stopCapture() + engine.startCapture(nullptr); }},
+        {"size", [&] { return engine.setCodecResolution(480, 270); }},
+        {"share", [&] { return engine.startScreenCapture(false) + engine.stopScreenCapture(); }}};
+    for (const auto& [name, change] : kChanges) {
+      SCOPED_TRACE(std::string(codec) + " " + name);
+      EXPECT_EQ(engine.setCodecRates(0, 5), 0);
+      EXPECT_EQ(change(), 0);
+      EXPECT_TRUE(loop.WaitFor([&, before = loop.Seen().count](const SeenPictures& seen) {
+        return seen.count > before + 2 && in_time == 0;
+      }));
+      EXPECT_EQ(engine.setCodecRates(0, 15), 0);
+      EXPECT_TRUE(loop.WaitFor([&](const SeenPictures&) { return in_time >= 10; }, 10000));
+    }
+    loop.EndEngine();
+  }
 }
 
 // A device that is asked for in the host's own words.
