@@ -13,6 +13,7 @@ constexpr uint32_t kToleranceMs = 9;
 constexpr int kLooksBetweenRises = 30;
 constexpr int kLooksBeforeFall = 2000;
 constexpr int kSlowCard = -200;  // of the drift filter
+constexpr uint32_t kProbationMs = 10000;
 
 }  // namespace
 
@@ -67,9 +68,18 @@ void WavePlayoutPacer::FilterDrift(uint32_t delay_ms, uint32_t position, uint32_
     last_difference_ms_ = difference_ms;
   }
   if (looks_until_filter_ > 0) --looks_until_filter_;
-  if (drift_ >= kSlowCard) return;
+  if (drift_ >= kSlowCard) {
+    // One that only stood still for a moment looks slow once.
+    if (distrusts_position() && now_ms - last_slow_ms_ > kProbationMs) {
+      distrust_ = 0;
+      min_threshold_ms_ = trusted_min_threshold_ms_;
+    }
+    return;
+  }
 
   drift_ = 0;
+  last_slow_ms_ = now_ms;
+  if (!distrusts_position()) trusted_min_threshold_ms_ = min_threshold_ms_;
   ++distrust_;
   if (distrust_ == 1) {
     min_threshold_ms_ = 80;

@@ -35,7 +35,8 @@ class WavePlayoutPacer {
   uint16_t check_interval_ms() const { return check_interval_ms_; }
   uint16_t threshold_ms() const { return threshold_ms_; }
   uint16_t min_threshold_ms() const { return min_threshold_ms_; }
-  // The card plays slower than the clock: its position counter is not believed any more.
+  // The card plays slower than the clock: its position counter is not believed until it has kept
+  // the clock's pace for 10 s.
   bool distrusts_position() const { return distrust_ > 0; }
   // Raised with each rise of the distrust; any thread may ask.
   bool warning() const { return warning_; }
@@ -59,6 +60,8 @@ class WavePlayoutPacer {
   uint32_t last_written_ = 0;
   uint32_t last_position_ = 0;
   int distrust_ = 0;
+  uint32_t last_slow_ms_ = 0;
+  uint16_t trusted_min_threshold_ms_ = 0;  // from before the distrust
   std::atomic<bool> warning_ = false;
 
   int32_t drift_ = 0;               // filtered, 10 for each ms

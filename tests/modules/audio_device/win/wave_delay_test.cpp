@@ -77,6 +77,34 @@ TEST(WavePlayoutPacer, SlowCardIsMeasuredByItsHeaders) {
   EXPECT_EQ(10 * card.queued_blocks(), card.Measure());
 }
 
+TEST(WavePlayoutPacer, ACardThatStoodStillIsOnTimeAgain) {
+  for (const uint32_t still_ms : {100u, 300u, 450u}) {
+    Card card;
+    card.pacer.Reset();
+    card.pacer.Start();
+    for (int i = 0; i < 3; ++i) card.Write();
+    // The mean of the last 5 s.
+    const auto delay_after = [&card](int seconds) {
+      double sum_ms = 0;
+      for (int look = 0; look < 200 * seconds; ++look) {
+        card.Pass(5);
+        if (card.pacer.NeedsBlock(card.Measure(), 0)) card.Write();
+        card.pacer.Adapt();
+        if (look >= 200 * (seconds - 5)) sum_ms += (card.written - card.played) / 48;
+      }
+      return sum_ms / 1000;
+    };
+    const double before_ms = delay_after(60);
+    for (uint32_t ms = 0; ms < still_ms; ms += 5) {
+      card.Pass(5, 0);
+      if (card.pacer.NeedsBlock(card.Measure(), 0)) card.Write();
+      card.pacer.Adapt();
+    }
+    const double after_ms = delay_after(30);
+    EXPECT_LT(after_ms, before_ms + 5) << still_ms;
+  }
+}
+
 // Repeated underruns raise both thresholds in a cycle of three, within their limits.
 TEST(WavePlayoutPacer, UnderrunsRaiseTheThresholds) {
   WavePlayoutPacer pacer(Tracer{kModuleAudioDevice});
