@@ -28,8 +28,14 @@ int32_t PayloadReader::FrameSamples(uint32_t uid, uint8_t payload_type) {
     if (!AudioCodingModule::IsComfortNoise(payload_type)) {
       format.frame_samples = static_cast<uint16_t>(codec.pacsize);
     }
-    break;
+    return format.frame_samples;
   }
+  if (!unknown_types_[payload_type]) {
+    Tracer(kModuleAudioEngine)
+        .Warning("user %u sends a voice of the unknown payload type %d: it is not heard", uid,
+                 payload_type);
+  }
+  unknown_types_.set(payload_type);
   return format.frame_samples;
 }
 

@@ -2,6 +2,7 @@
 #ifndef CHAT_ENGINE_AUDIO_PAYLOAD_READER_H_
 #define CHAT_ENGINE_AUDIO_PAYLOAD_READER_H_
 
+#include <bitset>
 #include <cstdint>
 #include <map>
 #include <mutex>
@@ -35,6 +36,7 @@ class PayloadReader {
   };
   std::mutex lock_;
   std::map<uint32_t, Format> formats_;
+  std::bitset<128> unknown_types_;  // of which the trace tells already
 };
 
 }  // namespace OrvanRTC

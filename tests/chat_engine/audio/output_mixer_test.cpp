@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cmath>
 #include <cstring>
 #include <deque>
@@ -12,13 +13,16 @@
 #include <iterator>
 #include <map>
 #include <string>
+#include <string_view>
 
+#include "chat_engine/audio/payload_reader.h"
 #include "chat_engine/file/audio_file.h"
 #include "common_audio/audio_frame.h"
 #include "engine_profile/engine_profile.h"
 #include "modules/audio_coding/codecs/pcm16b/pcm16b.h"
 #include "modules/audio_processing/audio_processing.h"
 #include "system_wrappers/tick_time.h"
+#include "system_wrappers/trace.h"
 #include "tools/recorded_speech.h"
 
 namespace OrvanRTC {
@@ -335,6 +339,30 @@ TEST_F(OutputMixerTest, WhoIsAloneFindsHisMusicInTheRecording) {
   int16_t last = 0;
   memcpy(&last, &bytes.back() - 1, sizeof(last));
   EXPECT_NEAR(last, 1000, 10);
+}
+
+class WarningCounter final : public TraceCallback {
+ public:
+  void Print(uint32_t, const char* text, int) override {
+    count += std::string_view(text).find("payload type 50") != std::string_view::npos;
+  }
+  std::atomic<int> count = 0;
+};
+
+// Whoever wonders why somebody hears nothing finds it there, and the rest of the trace as well.
+TEST_F(OutputMixerTest, TellsOnceOfAVoiceThatNoCodecKnows) {
+  WarningCounter warnings;
+  Trace::Acquire();
+  Trace::SetTraceCallback(&warnings);
+  PayloadReader reader(mixer_.get(), processing_.get());
+  const uint8_t payload[] = {0, 0, 0x10, 1, 2, 3, 4};
+  for (uint16_t i = 0; i < 100; ++i) {
+    EXPECT_EQ(reader.Read(3 + i % 2, payload, sizeof(payload), 50, i * uint32_t{160}, i), -1);
+  }
+  Trace::Flush();
+  Trace::SetTraceCallback(nullptr);
+  Trace::Release();
+  EXPECT_EQ(warnings.count, 1);
 }
 
 // A setting made before the user came, for whom alone the mix would run at 8 kHz.
