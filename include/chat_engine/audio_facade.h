@@ -99,7 +99,8 @@ struct AudioFrameInfo {
 class AudioFrameObserver {
  public:
   // What the microphone gave; false keeps it from being sent. With "useAudioExternalDevice" in the
-  // profile it is silence, and a host with a sound device of its own writes the voice here.
+  // profile it is silence, and a host with a sound device of its own writes the voice here. The
+  // engine then removes neither echo nor noise; README.md has another way for such hosts.
   virtual bool OnRecordedFrame(AudioFrameInfo& frame) = 0;
   virtual bool OnPlayoutFrame(AudioFrameInfo& frame) = 0;  // the mix that goes to the speaker
   virtual bool OnUserFrame(uint32_t uid, AudioFrameInfo& frame) = 0;  // one user before mixing
@@ -139,7 +140,7 @@ class AudioFacade {
   virtual int32_t stopRecordingDeviceTest() = 0;
 
   // Takes the microphone's place, over and over, until null is given; loop_count has no effect.
-  // Answers 1 when the file cannot be opened.
+  // Answers 1 when the file cannot be opened; the microphone itself is then heard.
   virtual int32_t startFileAsRecording(const char* file, int32_t loop_count) = 0;
 
   virtual int32_t getNumOfCodecs() = 0;
@@ -151,8 +152,10 @@ class AudioFacade {
   virtual int32_t setFrameNumAndInterleave(int32_t frames, int32_t interleave) = 0;
   virtual int32_t setREDStatus(bool enable) = 0;
   virtual int32_t setDTXMode(int32_t mode) = 0;  // 0..2
-  virtual int32_t setEcMode(int32_t mode) = 0;   // 3 desktop canceller, 4 mobile control, 5 off
-  // 0 headset, 1 earpiece, 2 headset without microphone, 3 speakerphone, 4 loudspeaker.
+  // These four answer -1 without a call, but what they say is kept for the next one.
+  virtual int32_t setEcMode(int32_t mode) = 0;  // 3 desktop canceller, 4 mobile control, 5 off
+  // 0 headset, 1 earpiece, 2 headset without microphone, 3 speakerphone, 4 loudspeaker. Any other
+  // number counts as the earpiece.
   virtual int32_t setAudioRouting(int32_t route) = 0;
   virtual int32_t setAGC(bool enable) = 0;
   virtual int32_t setNS(bool enable) = 0;
@@ -165,14 +168,16 @@ class AudioFacade {
   virtual int32_t setRecapInterval(int32_t interval_ms) = 0;
   virtual int32_t setJitterBufferMaximumPlayoutDelay(int32_t delay_ms) = 0;
   virtual int32_t setJitterBufferMinimumPlayoutDelay(int32_t delay_ms) = 0;
+  // For a user who is heard, until nothing has come from him for 15 s; -1 for others.
   virtual int32_t setJitterBufferMaxPlayoutDelayWithUid(uint32_t uid, int32_t delay_ms) = 0;
   virtual int32_t setJitterBufferMinPlayoutDelayWithUid(uint32_t uid, int32_t delay_ms) = 0;
   virtual int32_t setLoudspeakerStatus(bool enable) = 0;
   virtual int32_t getPlayoutTimestamp(uint32_t uid, uint32_t* timestamp) = 0;  // always 1
   // OnVolumes comes at this interval, 0 for never; smoothing is 0 to 10.
   virtual int32_t setVolumeReportEnable(int32_t interval_ms, int32_t smoothing) = 0;
-  // Both sides of the call, into a file that ends in ".aac"; not with the external device. While
-  // one is recorded, another start changes nothing and answers 0.
+  // Both sides of the call, into a file that ends in ".aac"; not with the external device. Who is
+  // muted is still in his own recording. While one is recorded, another start changes nothing and
+  // answers 0.
   virtual int32_t startCallRecording(const char* file) = 0;
   virtual int32_t stopCallRecording() = 0;
   virtual int32_t startPlayoutIntro(const char* file, int32_t bit_rate) = 0;
