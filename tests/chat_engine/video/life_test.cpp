@@ -5,7 +5,10 @@
 #include <chrono>
 #include <future>
 #include <thread>
+#include <utility>
 
+#include "chat_engine/video/users/participant_manager.h"
+#include "modules/vbfec/back_channel/bc_manager.h"
 #include "tests/chat_engine/video/video_loop.h"
 
 namespace OrvanRTC {
@@ -86,6 +89,29 @@ TEST(VideoLife, ABlockedTransportHoldsUpOnlyTheEncoder) {
   host.go_on.set_value();
   loop.engine->clearHostVideoTransport();  // waits, so that the host may delete it
   EXPECT_TRUE(host.was_released);
+}
+
+TEST(VideoLife, ANewEngineKeepsNoSettingOfTheLastOne) {
+  BcManager& own = *BcManager::GetInstance();
+  const auto first_rate = [&] {
+    int32_t fec_level = 0, adaptive_length = 0, loss_percent = 0;
+    BcManager user(own, 7);
+    user.check_bandwidth(640 * 360, fec_level, adaptive_length, loss_percent);
+    return std::pair(user.GetBitrate(), fec_level);
+  };
+  const auto of_first_engine = (VideoLoop(), first_rate());
+  {
+    VideoLoop loop;
+    loop.engine->setLayoutType(3);
+    own.SetMaxVideoBitrate(100);  // as its encoder does
+    own.SetFecLevel(2);
+    BcManager::SetDualStreamMode(true);
+    EXPECT_NE(first_rate(), of_first_engine);
+  }
+  VideoLoop loop;
+  EXPECT_EQ(first_rate(), of_first_engine);
+  EXPECT_EQ(ParticipantManager::Instance().GetLayoutType(), 0);
+  EXPECT_FALSE(BcManager::IsDualStreamMode());
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "chat_engine/engine_parts.h"
 #include "chat_engine/video/engine/video_engine_impl.h"
 #include "engine_profile/engine_profile.h"
+#include "modules/vbfec/back_channel/bc_manager.h"
 #include "modules/vbfec/reports.h"
 #include "system_wrappers/cpu_info.h"
 
@@ -53,6 +54,17 @@ int32_t ReadMaxBitrate() {
   return -1;
 }
 
+// What belongs to the process outlives each engine.
+void ForgetFormerEngine() {
+  ParticipantManager::Instance().SetLayoutType(0);
+  BcManager& own = *BcManager::GetInstance();
+  own.Reset();
+  own.SetMaxVideoBitrate(0);
+  own.SetFecLevel(0);
+  own.SetFecMode(0);
+  BcManager::SetDualStreamMode(false);
+}
+
 // Peers can cause these lines, which would otherwise appear on the host's standard output.
 void TraceTransportText(const char* text) {
   Trace::Add(kTraceDebug, kModuleVideoEngine, kVideoEngineId, "%.*s",
@@ -82,6 +94,7 @@ VideoEngineImpl::VideoEngineImpl(HostEventHandler* event_handler, ChEVideoSync* 
   event_handler_.Set(event_handler);
   transport_.Set(&silent_transport);
   ParticipantManager::Instance().SetVideoEngineAlive(true);
+  ForgetFormerEngine();
   local_frames_->SetEngine(this);
   RenderEventReceiver().Set(this);
   SetPushedPictureReceiver(this);
