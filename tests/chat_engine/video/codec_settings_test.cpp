@@ -78,6 +78,8 @@ TEST(VideoCodecSettings, SizesAreSwappedAndKept) {
   }
   loop.engine->EnableAutoVideoResize(false);
   EXPECT_EQ(Impl(loop).onRequestVideoFrameResize(640, 360), -1);
+  EXPECT_EQ(Impl(loop).onRequestVideoFrameResize(4096, 2304), 0) << "they don't stay small";
+  EXPECT_EQ(Impl(loop).onRequestVideoFrameResize(2048, 1152), -1);
 }
 
 TEST(VideoCodecSettings, PicturesGoOnAfterARefusedChange) {

@@ -307,7 +307,10 @@ int32_t VideoEngineImpl::SetVideoQMSettings(uint32_t frame_rate, uint16_t width,
 
 int32_t VideoEngineImpl::onRequestVideoFrameResize(int32_t width, int32_t height) {
   constexpr char kName[] = "orvan::media::VideoEngine::onRequestVideoFrameResize";
-  if (!auto_resize_) return -1;
+  // Those that are small already may become larger again.
+  const int64_t sent_pixels =
+      int64_t{processing_->DecimatedWidth()} * processing_->DecimatedHeight();
+  if (!auto_resize_ && int64_t{width} * height < sent_pixels) return -1;
   VideoCodec codec;
   if (std::min(width, height) < 1 || sending_module_->SendCodec(&codec) != 0) return -1;
   if (codec.width * codec.height < int64_t{width} * height) {
