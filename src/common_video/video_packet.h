@@ -153,6 +153,7 @@ struct FecProtectionParams {
 // Written by the video engine alone. True: frames travel in the engine's own packets with its back
 // channel, and the encoders refer to frames by number. False: standard RTP.
 inline std::atomic<bool> CustomCodecModeFlag{false};
+constexpr int32_t kStandardStartKbps = 200;  // of standard RTP, while the host sets no rate
 
 // Written by the video engine alone, from the profile's "videoStreamType".
 inline std::atomic<int32_t> VideoStreamType{0};

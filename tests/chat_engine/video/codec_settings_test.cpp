@@ -227,6 +227,20 @@ TEST(VideoCodecSettings, ACapInKilobitsIsRefused) {
   EXPECT_NE(status.find("bpscfg 10000 "), std::string::npos) << status;
 }
 
+// Nobody reports there what the way carries.
+TEST(VideoCodecSettings, ThePlainRateIsTheHosts) {
+  VideoLoop loop;
+  ASSERT_EQ(loop.engine->init(), 0);
+  BcManager::GetInstance()->SetTotalRate(777);
+  EXPECT_EQ(loop.engine->getSendTargetBitRate(), 777);
+  EXPECT_EQ(loop.engine->setCodec(0), 0);
+  EXPECT_EQ(loop.engine->getSendTargetBitRate(), 200);
+  EXPECT_EQ(loop.engine->setMaxVideoBitrate(300000), 0);
+  EXPECT_EQ(loop.engine->getSendTargetBitRate(), 300);
+  EXPECT_EQ(loop.engine->setMaxVideoBitrate(0), 0);
+  EXPECT_EQ(loop.engine->getSendTargetBitRate(), 200);
+}
+
 TEST(VideoCodecSettings, LowStreamMayBeAskedForBeforeTheFirstPacket) {
   VideoLoop loop;
   ASSERT_EQ(loop.engine->init(), 0);

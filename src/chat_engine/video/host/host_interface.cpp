@@ -58,7 +58,9 @@ int32_t VideoEngineImpl::getCodecSizeInfo(int32_t index, char* text, int32_t siz
 }
 
 int32_t VideoEngineImpl::getSendTargetBitRate() {
-  return CheckInit("getSendTargetBitRate") ? BcManager::GetInstance()->GetTotalRate() : 0;
+  if (!CheckInit("getSendTargetBitRate")) return 0;
+  if (CustomCodecModeFlag) return BcManager::GetInstance()->GetTotalRate();
+  return max_bitrate_ > 0 ? max_bitrate_ / 1000 : kStandardStartKbps;
 }
 
 int32_t VideoEngineImpl::RequestEncodeKeyFrame() {

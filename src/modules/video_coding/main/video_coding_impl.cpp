@@ -35,7 +35,7 @@ int32_t VideoCodingModule::GetCodec(int32_t index, VideoCodec* settings) {
   settings->payload_type = vp8 ? 100 : 127;
   settings->width = 640;
   settings->height = 360;
-  settings->start_bitrate = 200;
+  settings->start_bitrate = kStandardStartKbps;
   settings->min_bitrate = 30;
   settings->max_frame_rate = 15;
   settings->max_quantiser = vp8 ? 63 : 37;

@@ -31,15 +31,13 @@ TEST_P(HostRateTest, IsKept) {
     int kbps;
     int interval_ms;
     bool leaves_pictures_out;
-  } cases[] = {{"pan", 150, 66, false},
-               {"pan", 150, 83, false},
-               {"pan", 45, 66, false},
-               {"noise", 150, 66, true},
-               {"cut", 150, 66, false}};
+  } cases[] = {{"pan", 150, 66, false}, {"pan", 150, 83, false},
+               {"pan", 45, 66, false},  {"noise", 150, 66, true},
+               {"cut", 150, 66, false}, {"pan", 200, 66, false}};  // where there is none
   for (const auto& one : cases) {
     const std::string name = std::string(one.clip) + " " + std::to_string(one.kbps) + " " +
                              std::to_string(one.interval_ms);
-    loop_.encoder->setMaxBitrate(one.kbps);
+    loop_.encoder->setMaxBitrate(one.kbps == 200 ? 0 : one.kbps);
     loop_.interval_ms = one.interval_ms;
     loop_.Run(3000 / one.interval_ms, 0, one.clip);
     loop_.bytes = loop_.key_frames = loop_.other_frames = 0;

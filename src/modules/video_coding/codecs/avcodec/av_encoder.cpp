@@ -18,7 +18,6 @@ namespace {
 
 constexpr Tracer kTrace{kModuleVideoCoding};
 
-constexpr int32_t kStartKbps = 200;  // in the standard mode, until a rate is set
 constexpr int32_t kSyncInterval = 6;
 constexpr int32_t kSecondKeyFrameInterval = 6;
 constexpr int32_t kNoKeyFrames = 1 << 30;  // but those that are requested
@@ -89,7 +88,7 @@ int32_t AVEncoder::InitEncode(const VideoCodec* settings, int32_t, uint32_t) {
     kTrace.Warning("H264 Encoder : No second stream");
   }
 
-  target_kbps_ = kStartKbps;
+  target_kbps_ = kStandardStartKbps;
   host_rate_ = HostRate(main_.settings.f_max_fps);
   slowness_ = 1;
   control_.Start({width_, height_, main_.settings.f_max_fps, second_.settings.i_bitrate,
@@ -395,7 +394,7 @@ int32_t AVEncoder::setMaxBitrate(int32_t kbps) {
   kTrace.Info("AVEncoder setMaxBitrate");
   if (!initialised_) return kVcmUninitialized;
   receivers_.SetMaxBitrate(kbps);
-  if (kbps > 0) target_kbps_ = kbps;
+  target_kbps_ = kbps > 0 ? kbps : kStandardStartKbps;
   return kVcmOk;
 }
 

@@ -432,8 +432,8 @@ int32_t VP8EncoderImpl::setMaxBitrate(int32_t kbps) {
   kTrace.Info("VP8EncoderImpl setMaxBitrate");
   if (const int32_t refused = CheckSetting()) return refused;
   receivers_.SetMaxBitrate(kbps);
-  if (!custom_mode_ && kbps > 0) {
-    main_.config.rc_target_kbps = static_cast<uint32_t>(kbps);
+  if (!custom_mode_) {
+    main_.config.rc_target_kbps = static_cast<uint32_t>(kbps > 0 ? kbps : kStandardStartKbps);
     temporal_layers_->SetLayerRates(main_.config.rc_target_kbps, &main_.config);
   }
   return kVcmOk;

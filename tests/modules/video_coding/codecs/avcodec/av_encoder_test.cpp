@@ -265,8 +265,7 @@ TEST_F(AVEncoderTest, PicturesWaitForAFullLink) {
   EXPECT_EQ(Send(), "-");
   EXPECT_EQ(Send(), "-");
   EXPECT_EQ(Send(), "delta 5") << "the reports may be lost";
-  EXPECT_EQ(h264.TakeCalls(), "513=15, 258=1, confirmed, 512=30, 262=1, encode")
-      << "a smaller one";
+  EXPECT_EQ(h264.TakeCalls(), "513=15, 258=1, confirmed, 512=30, 262=1, encode") << "a smaller one";
   EXPECT_EQ(Send(), "-");
   receiver_.Report(1, "11011");
   EXPECT_EQ(Send(), "delta 6");
@@ -411,7 +410,7 @@ TEST_F(AVEncoderTest, StandardMode) {
     const char* calls;
   } cases[] = {{0, "1282=1500, 512=200, encode"},
                {700, "1282=1500, 512=700, encode"},
-               {0, "1282=1500, 512=700, encode"}};
+               {0, "1282=1500, 512=200, encode"}};
   for (const auto& one : cases) {
     encoder_.setMaxBitrate(one.rate);
     encoder_.SetSendFecLevel(3);

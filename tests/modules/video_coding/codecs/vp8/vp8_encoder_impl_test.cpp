@@ -375,8 +375,8 @@ TEST_F(VP8EncoderImplTest, StandardModeSendsPlainFrames) {
   EXPECT_EQ(Send().substr(0, 4), "key ");
   EXPECT_EQ(vp8.TakeCalls(), "config 640x360 at 200, 640x360 key flags 192");
   const int16_t first_id = info_.vp8.picture_id;
-  EXPECT_EQ(encoder_.setMaxBitrate(500), kVcmOk);
   EXPECT_EQ(encoder_.setMaxBitrate(0), kVcmOk) << "no maximum";
+  EXPECT_EQ(encoder_.setMaxBitrate(500), kVcmOk);
   EXPECT_EQ(encoder_.SetSendFecLevel(-1), kVcmOk);
   EXPECT_EQ(Send().substr(0, 6), "delta ");
   EXPECT_EQ(vp8.TakeCalls(), "config 640x360 at 500, 640x360 flags 192");
