@@ -23,6 +23,7 @@ constexpr int64_t kLeastStandMs = 12000;            // of a choice that replaced
 constexpr int32_t kLeastUsersOnline = 4;
 constexpr int32_t kLeastFrameRate = 8;
 constexpr int64_t kBitrateBudget = 400000;               // bit/s, for all users together
+constexpr int64_t kLeastBitrate = 10000;                 // that the video engine takes
 constexpr int64_t kReferencePixelRate = 640 * 360 * 15;  // has the whole budget
 
 struct SizeCap {
@@ -93,21 +94,43 @@ int32_t StreamingState::Parse(const char* status_text, int32_t duration_ms) {
   if (!line) return -1;
   std::sscanf(line, " bpscfg %d fpscfg %d sizecfg %d x %d ", &current_.bitrate,
               &current_.frame_rate, &current_.width, &current_.height);
-  if (initial_.width == 0) initial_ = current_;
+  if (current_.width > 0) FollowHost();
   return 0;
 }
 
-int32_t StreamingState::Evaluate() {
-  if (online_ < kLeastUsersOnline) return -1;
-  ScoreUsers();
-  PickHighUsers();
-  KeepChoices();
-  kTracer.Info("[STREAMING] original settings: %d x %d, bps %d fps %d", initial_.width,
-               initial_.height, initial_.bitrate, initial_.frame_rate);
-  if (std::min({initial_.width, initial_.height, initial_.bitrate, initial_.frame_rate}) > 0) {
-    LimitSending();
+// What is neither the last value read nor the one set here is the host's: the engine may take a
+// while for a setting, or something near to it.
+void StreamingState::FollowHost() {
+  using Settings = StreamingConfiguration;
+  if (read_.width == 0) {
+    limits_ =
+        std::min({current_.width, current_.height, current_.bitrate, current_.frame_rate}) > 0;
   }
-  return 0;
+  const auto is_hosts = [this](auto... field) {
+    return ((current_.*field != read_.*field) || ...) && ((current_.*field != set_.*field) || ...);
+  };
+  if (is_hosts(&Settings::width, &Settings::height)) {
+    host_.width = current_.width;
+    host_.height = current_.height;
+  }
+  if (is_hosts(&Settings::frame_rate)) host_.frame_rate = current_.frame_rate;
+  if (is_hosts(&Settings::bitrate)) host_.bitrate = current_.bitrate;
+  read_ = current_;
+}
+
+int32_t StreamingState::Evaluate() {
+  const bool is_large = online_ >= kLeastUsersOnline;
+  if (is_large) {
+    ScoreUsers();
+    PickHighUsers();
+    KeepChoices();
+  } else {
+    users_.clear();  // the video engine chooses their streams
+  }
+  kTracer.Info("[STREAMING] original settings: %d x %d, bps %d fps %d", host_.width, host_.height,
+               host_.bitrate, host_.frame_rate);
+  if (limits_ && current_.width > 0) LimitSending();
+  return is_large || size_changed_ || frame_rate_changed_ || bitrate_changed_ ? 0 : -1;
 }
 
 void StreamingState::ScoreUsers() {
@@ -176,38 +199,23 @@ void StreamingState::KeepChoices() {
 }
 
 void StreamingState::LimitSending() {
-  const SizeCap cap = CapFor(online_);
-  const int64_t cap_area = int64_t{cap.width} * cap.height;
-  if (int64_t{current_.width} * current_.height > cap_area) {
-    current_.width = cap.width;
-    current_.height = cap.height;
-    size_changed_ = true;
-  } else if (int64_t{initial_.width} * initial_.height <= cap_area &&
-             (current_.width != initial_.width || current_.height != initial_.height)) {
-    current_.width = initial_.width;
-    current_.height = initial_.height;
-    size_changed_ = true;
+  set_ = host_;
+  if (online_ >= kLeastUsersOnline) {
+    const SizeCap cap = CapFor(online_);
+    if (int64_t{host_.width} * host_.height > int64_t{cap.width} * cap.height) {
+      set_.width = cap.width;
+      set_.height = cap.height;
+    }
+    set_.frame_rate = std::min(host_.frame_rate, std::max(kLeastFrameRate, 60 / online_));
+    const int64_t bitrate = int64_t{set_.frame_rate} * host_.width * host_.height * kBitrateBudget /
+                            kReferencePixelRate;
+    const int64_t most = std::max(std::min(bitrate, kBitrateBudget / online_), kLeastBitrate);
+    set_.bitrate = static_cast<int32_t>(std::min<int64_t>(host_.bitrate, most));
   }
-
-  const int32_t frame_rate = std::max(kLeastFrameRate, 60 / online_);
-  if (current_.frame_rate > frame_rate) {
-    current_.frame_rate = frame_rate;
-    frame_rate_changed_ = true;
-  } else if (frame_rate >= initial_.frame_rate) {
-    current_.frame_rate = initial_.frame_rate;
-    frame_rate_changed_ = true;
-  }
-
-  int64_t bitrate = int64_t{current_.frame_rate} * initial_.width * initial_.height *
-                    kBitrateBudget / kReferencePixelRate;
-  if (online_ * bitrate >= kBitrateBudget) bitrate = kBitrateBudget / online_;
-  if (current_.bitrate > bitrate) {
-    current_.bitrate = static_cast<int32_t>(bitrate);
-    bitrate_changed_ = true;
-  } else if (initial_.bitrate <= bitrate) {
-    current_.bitrate = initial_.bitrate;
-    bitrate_changed_ = true;
-  }
+  size_changed_ = set_.width != current_.width || set_.height != current_.height;
+  frame_rate_changed_ = set_.frame_rate != current_.frame_rate;
+  bitrate_changed_ = set_.bitrate != current_.bitrate;
+  current_ = set_;
 }
 
 }  // namespace OrvanRTC

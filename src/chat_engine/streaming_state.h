@@ -48,6 +48,7 @@ class StreamingState {
   void ScoreUsers();
   void PickHighUsers();
   void KeepChoices();
+  void FollowHost();
   void LimitSending();
 
   struct Choice {
@@ -60,8 +61,13 @@ class StreamingState {
   int64_t now_ms_ = 0;                  // all durations together
   int32_t online_ = 0;
   int32_t duration_ms_ = 0;
-  StreamingConfiguration initial_;  // the first one seen, kept for life
-  StreamingConfiguration current_;
+  // What the host wants to send. Limits are worked out from it each time, so that they end with
+  // their reason.
+  StreamingConfiguration host_;
+  bool limits_ = false;             // the host's first settings were all known
+  StreamingConfiguration read_;     // last
+  StreamingConfiguration set_;      // last, here
+  StreamingConfiguration current_;  // 0: not told, and left alone
   bool size_changed_ = false;
   bool frame_rate_changed_ = false;
   bool bitrate_changed_ = false;

@@ -57,6 +57,47 @@ TEST(StreamingState, SendsLessTheMoreUsersThereAre) {
   }
 }
 
+// A call of which each row is the next moment.
+TEST(StreamingState, LimitsTheHostsOwnSettingsByThoseWhoAreThere) {
+  constexpr int kNone = 0;
+  const struct {
+    const char* what;
+    int online;
+    const char* told;                        // none: as it was set last
+    int width, height, frame_rate, bitrate;  // that are set; none: not set
+  } moments[] = {
+      {"many come", 12, "500000 fpscfg 15 sizecfg 640 x 360", 320, 320, 8, 33333},
+      {"the same", 12, nullptr, kNone, kNone, kNone, kNone},
+      {"most leave", 3, nullptr, 640, 360, 15, 500000},
+      {"more than ever", 50, nullptr, 240, 240, 8, 10000},
+      {"a screen is shared", 50, "0 fpscfg 0 sizecfg 0 x 0", kNone, kNone, kNone, kNone},
+      {"it ends", 50, nullptr, kNone, kNone, kNone, kNone},
+      {"nothing was taken", 5, "10000 fpscfg 8 sizecfg 240 x 240", 640, 360, 12, 80000},
+      {"not yet", 5, "10000 fpscfg 8 sizecfg 240 x 240", 640, 360, 12, 80000},
+      {"the host's rate", 5, "60000 fpscfg 12 sizecfg 640 x 360", kNone, kNone, kNone, kNone},
+      {"the host's size", 5, "60000 fpscfg 12 sizecfg 320 x 180", kNone, kNone, kNone, 0},
+      {"alone", 1, "60000 fpscfg 12 sizecfg 320 x 180", kNone, kNone, 15, kNone},
+  };
+  StreamingState state;
+  std::string last;
+  for (const auto& moment : moments) {
+    SCOPED_TRACE(moment.what);
+    const std::string told = moment.told ? moment.told : last;
+    ASSERT_EQ(state.Parse(Group(moment.online, told).c_str(), 4200), 0);
+    const bool changes = moment.width + moment.frame_rate + moment.bitrate > 0;
+    EXPECT_EQ(state.Evaluate(), changes || moment.online > 3 ? 0 : -1);
+    EXPECT_EQ(state.users().empty(), moment.online < 4) << "whose streams are chosen";
+    const StreamingConfiguration& set = state.current();
+    EXPECT_EQ(state.size_changed() ? set.width : kNone, moment.width);
+    EXPECT_EQ(state.size_changed() ? set.height : kNone, moment.height);
+    EXPECT_EQ(state.frame_rate_changed() ? set.frame_rate : kNone, moment.frame_rate);
+    EXPECT_EQ(state.bitrate_changed() ? set.bitrate : kNone, moment.bitrate);
+    if (set.width == 0) continue;
+    last = std::to_string(set.bitrate) + " fpscfg " + std::to_string(set.frame_rate) + " sizecfg " +
+           std::to_string(set.width) + " x " + std::to_string(set.height);
+  }
+}
+
 TEST(StreamingState, ReturnsToTheFirstConfigurationWhenUsersLeave) {
   StreamingState state;
   ASSERT_EQ(state.Parse(Group(13, "60000 fpscfg 10 sizecfg 320 x 240").c_str(), 4200), 0);

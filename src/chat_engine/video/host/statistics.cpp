@@ -94,14 +94,24 @@ const char* VideoEngineImpl::getUserVideoStatus(uint32_t uid) {
 
 const char* VideoEngineImpl::getStatusText() {
   static thread_local std::string text;
+  // Who is there comes first, as there may be too many.
+  const std::vector<uint32_t> present = participants_.ListPresentParticipants();
   std::vector<uint32_t> uids = participants_.ListAll();
+  std::ranges::stable_partition(
+      uids, [&](uint32_t uid) { return uid == 0 || std::ranges::binary_search(present, uid); });
   uids.resize(std::min(uids.size(), kMostUsersInText));
   text = Format(" users: %d\n", static_cast<int>(uids.size()));
   for (const uint32_t uid : uids) {
     text += UserStatus(uid, &Participant::rendered_frames_in_text) + "\n";
   }
-  text += Format(" bpscfg %d fpscfg %d sizecfg %d x %d \n", max_bitrate_.load(),
-                 target_frame_rate_.load(), target_width_.load(), target_height_.load());
+  // A share has settings of its own, and a camera would begin with those that are set while it is
+  // off.
+  const bool has_settings = !IsSharing() && (isCapturing() || ExternalSourceRotation());
+  const auto told = [=](const std::atomic<int32_t>& setting) {
+    return has_settings ? setting.load() : 0;
+  };
+  text += Format(" bpscfg %d fpscfg %d sizecfg %d x %d \n", told(max_bitrate_),
+                 told(target_frame_rate_), told(target_width_), told(target_height_));
   return text.c_str();
 }
 

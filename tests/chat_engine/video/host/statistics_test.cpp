@@ -136,5 +136,27 @@ TEST(VideoStatistics, StatusTextsCountSeparately) {
             " bpscfg 0 fpscfg 15 sizecfg 640 x 360 \n");
 }
 
+TEST(VideoStatistics, StatusTextsTellOfThoseWhoAreThereAndOfWhatIsSent) {
+  ReportedLoop loop;
+  constexpr uint32_t kPresent = 200;
+  for (uint32_t uid = 100; uid < kPresent; ++uid) {
+    ParticipantManager::Instance().AddParticipant(uid);
+  }
+  ParticipantManager::Instance().AddParticipant(kPresent)->last_activity_ms = 1;
+  const auto tells = [&](const std::string& part) {
+    return std::string(loop.engine->getStatusText()).find(part) != std::string::npos;
+  };
+  EXPECT_TRUE(tells(" users: 60\n"));
+  EXPECT_TRUE(tells(" uid 200 "));
+  EXPECT_TRUE(tells(" fpscfg 15 sizecfg 640 x 360 "));
+  SetExternalVideoSource(nullptr);
+  EXPECT_TRUE(tells(" fpscfg 0 sizecfg 0 x 0 ")) << "a camera would begin with what is set";
+  loop.engine->setCaptureDevice(1024);
+  EXPECT_EQ(loop.engine->startCapture(nullptr), 0);
+  EXPECT_TRUE(tells(" fpscfg 15 sizecfg 640 x 360 "));
+  EXPECT_EQ(loop.engine->startScreenCapture(false), 0);
+  EXPECT_TRUE(tells(" bpscfg 0 fpscfg 0 sizecfg 0 x 0 ")) << "a page has to be readable";
+}
+
 }  // namespace
 }  // namespace OrvanRTC
