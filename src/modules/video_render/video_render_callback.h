@@ -8,7 +8,7 @@
 
 namespace OrvanRTC {
 
-constexpr uint32_t kLocalRenderStream = 4097;  // the preview; reported as user 0
+constexpr uint32_t kLocalRenderStream = 0;  // the preview; others have their user ids
 
 class VideoRenderCallback {
  public:

@@ -231,8 +231,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   int32_t doStartRemoteRender(uint32_t uid);
   void stopInvisibleRenderers();
   bool doesRendererExists(uint32_t uid);
-  uint32_t StreamId(uint32_t uid) const;  // under which the user's pictures are drawn
-  void TellRotation(uint32_t uid);        // to what draws them
+  void TellRotation(uint32_t uid);  // to what draws the user's pictures
   void switchStream(uint32_t uid, int32_t stream);
   bool IsGroup() const;  // several others are here
   std::vector<StreamChoice::Sender> ListSenders() const;

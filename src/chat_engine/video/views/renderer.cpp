@@ -1,5 +1,6 @@
 #include "chat_engine/video/views/renderer.h"
 
+#include "modules/video_render/video_render_callback.h"
 #include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
@@ -72,7 +73,9 @@ int32_t ViERenderer::SetViewOrientation(int32_t orientation) {
 }
 
 void ViERenderer::DeliverFrame(int32_t id, I420VideoFrame& frame, std::span<const uint32_t>) {
-  if (static_cast<uint32_t>(id) == render_id_) stream_->RenderFrame(render_id_, frame);
+  // The own source has a number of its own.
+  if (render_id_ != kLocalRenderStream && static_cast<uint32_t>(id) != render_id_) return;
+  stream_->RenderFrame(render_id_, frame);
 }
 
 }  // namespace OrvanRTC

@@ -3,6 +3,7 @@
 
 #include "chat_engine/video/engine/video_engine_impl.h"
 #include "engine_profile/engine_profile.h"
+#include "modules/video_render/video_render_callback.h"
 
 namespace OrvanRTC {
 namespace {
@@ -55,22 +56,21 @@ int32_t VideoEngineImpl::doStartLocalRender() {
     return -1;
   }
 
-  const auto stream_id = static_cast<uint32_t>(capture_id);
   const std::shared_ptr<ViERenderer> renderer =
-      renderers_.AddRenderStream(stream_id, view, device == 0 && local_mirror_, mode);
+      renderers_.AddRenderStream(kLocalRenderStream, view, device == 0 && local_mirror_, mode);
   if (!renderer) return refuse(kLocalStreamNotAddedEvent, "Add render stream failed");
   if (renderer->StartRender() != 0) {
-    renderers_.RemoveRenderStream(stream_id);
+    renderers_.RemoveRenderStream(kLocalRenderStream);
     return refuse(kLocalStreamNotStartedEvent, "Start render failed");
   }
   if (capturer->RegisterFrameCallback(kEveryObserver, renderer) != 0) {
-    renderers_.RemoveRenderStream(stream_id);
+    renderers_.RemoveRenderStream(kLocalRenderStream);
     return refuse(kLocalStreamNotFedEvent, "Capture device RegisterFrameCallback failed");
   }
   renderer->SetCameraOrientation(orientation_base_, device);
   TellRotation(0);
   local_rendering_ = true;
-  if (renderers_.Renderer(stream_id) != renderer) {  // stopped meanwhile
+  if (renderers_.Renderer(kLocalRenderStream) != renderer) {  // stopped meanwhile
     capturer->DeregisterFrameCallback(renderer.get());
     local_rendering_ = false;
     return refuse(kLocalStreamNotFedEvent, "Render stream was stopped");
@@ -85,11 +85,10 @@ int32_t VideoEngineImpl::stopLocalRender() {
   constexpr char kName[] = VIDEO_ENGINE "stopLocalRender";
   if (!CheckInit("stopLocalRender")) return -1;
   device_monitor_->UnregisterWindow();
-  const auto stream_id = static_cast<uint32_t>(capture_id_.load());
-  const std::shared_ptr<ViERenderer> renderer = renderers_.RemoveRenderStream(stream_id);
+  const std::shared_ptr<ViERenderer> renderer = renderers_.RemoveRenderStream(kLocalRenderStream);
   if (!renderer) {
     PostEvent(kNoLocalStreamEvent);
-    trace_.Error("%s: Render %d not exist", kName, static_cast<int32_t>(stream_id));
+    trace_.Error("%s: Render %u not exist", kName, kLocalRenderStream);
     return -1;
   }
   trace_.Info("%s", kName);
@@ -97,7 +96,7 @@ int32_t VideoEngineImpl::stopLocalRender() {
     capturer->DeregisterFrameCallback(renderer.get());
   } else {
     PostEvent(kLocalStopFindsNoSourceEvent);
-    trace_.Warning("%s: Capture device %d doesn't exist", kName, static_cast<int32_t>(stream_id));
+    trace_.Warning("%s: Capture device %d doesn't exist", kName, capture_id_.load());
   }
   local_rendering_ = false;
   renderer->StopRender();
@@ -272,17 +271,13 @@ int32_t VideoEngineImpl::SwitchViewByUid(uint32_t uid1, uint32_t uid2) {
   return 0;
 }
 
-uint32_t VideoEngineImpl::StreamId(uint32_t uid) const {
-  return uid == 0 ? static_cast<uint32_t>(capture_id_.load()) : uid;
-}
-
 bool VideoEngineImpl::doesRendererExists(uint32_t uid) {
-  return CheckInit("doesRendererExists") && renderers_.HasStream(StreamId(uid));
+  return CheckInit("doesRendererExists") && renderers_.HasStream(uid);
 }
 
 int32_t VideoEngineImpl::setRenderMode(uint32_t uid, int32_t mode) {
   if (participants_.SetUserRenderMode(uid, mode) != 0) return -1;
-  return renderers_.SetRenderOverflowMode(StreamId(uid), mode);
+  return renderers_.SetRenderOverflowMode(uid, mode);
 }
 
 int32_t VideoEngineImpl::setRenderRotation(int32_t degrees) {
@@ -298,7 +293,7 @@ int32_t VideoEngineImpl::setRenderRotation(int32_t degrees) {
 void VideoEngineImpl::TellRotation(uint32_t uid) {
   const int32_t told = participants_.GetRotation(uid);
   const int32_t assumed = uid == 0 ? 0 : capture_rotation_.load();
-  renderers_.SetStreamRotation(StreamId(uid), told < 0 ? assumed : told);
+  renderers_.SetStreamRotation(uid, told < 0 ? assumed : told);
 }
 
 int32_t VideoEngineImpl::setViewOrientation(uint32_t uid, int32_t orientation) {

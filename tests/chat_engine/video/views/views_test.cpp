@@ -208,6 +208,23 @@ TEST_F(ViewsTest, TheOwnWindowTurnsAsTheHostSays) {
   EXPECT_EQ(WindowState(1).rotations, (std::vector<std::pair<int32_t, int32_t>>{{0, 90}, {0, 0}}));
 }
 
+TEST_F(ViewsTest, AnyUserIsSeenBesideTheOwnCamera) {
+  const std::vector<LoopedPacket> packets = loop_->Record(64, 48, 70);
+  SetExternalVideoSource(nullptr);
+  Bind(0, 1);
+  loop_->engine->setCaptureDevice(1024);
+  ASSERT_EQ(loop_->engine->startCapture(nullptr), 0);
+  for (const uint32_t uid : {1u, 4097u}) {
+    Bind(uid, 2);
+    for (const LoopedPacket& packet : packets) loop_->Receive(uid, packet);
+    EXPECT_TRUE(Happens([=] { return WindowState(2).stream_id == uid; }));
+    EXPECT_TRUE(Happens([=] { return WindowState(2).pictures > 0; }));
+  }
+  EXPECT_TRUE(Happens([=] { return WindowState(1).pictures > 1; }));
+  EXPECT_EQ(loop_->engine->stopLocalRender(), 0);
+  EXPECT_TRUE(loop_->engine->isRemoteRendering());
+}
+
 TEST_F(ViewsTest, SmallViewsTakeTheSmallStream) {
   constexpr struct {
     uint32_t uid;
