@@ -17,7 +17,16 @@ namespace OrvanRTC {
 namespace {
 
 constexpr Tracer kTrace(kModuleChatEngine);
-constexpr int32_t kReceiveOnlyMode = 6;
+// "appMode" in the profile; "extendedMode" chooses between two.
+enum AppMode : int32_t {
+  kCallMode,
+  kExtendedCallMode,
+  kGameMode,
+  kExtendedGameMode,
+  kLiveMode,
+  kExtendedLiveMode,
+  kAudienceMode,
+};
 constexpr int32_t kNoEchoControl = 5;
 constexpr int32_t kDesktopEchoControl = 3;
 constexpr int32_t kMobileEchoControl = 4;
@@ -81,16 +90,18 @@ int32_t AudioFacadeImpl::selectApplicationMode() {
   const bool extended = ProfileBool("extendedMode", false);
   switch (ProfileInt("applicationMode", 0)) {
     case 0:
-      SetProfile("appMode", extended ? 1 : 0);
+      SetProfile("appMode", extended ? kExtendedCallMode : kCallMode);
       break;
     case 1:
-      SetProfile("appMode", ProfileBool("receiveMode", false) ? 6 : (extended ? 5 : 4));
+      SetProfile("appMode", ProfileBool("receiveMode", false) ? kAudienceMode
+                            : extended                        ? kExtendedLiveMode
+                                                              : kLiveMode);
       SetProfile("AESforSpeaker", false);
       SetProfile("howlingControlOn", false);
       SetProfile("streamMusic", true);
       break;
     case 2:
-      SetProfile("appMode", extended ? 3 : 2);
+      SetProfile("appMode", extended ? kExtendedGameMode : kGameMode);
       SelectGameMode(GetProfileMagicId());
       break;
     case 3:
@@ -106,7 +117,7 @@ int32_t AudioFacadeImpl::selectApplicationMode() {
 
 // Who is in the audience neither speaks nor shows anything.
 bool AudioFacadeImpl::Sends() const {
-  return ProfileInt("appMode", 0) != kReceiveOnlyMode && !receive_only_;
+  return ProfileInt("appMode", 0) != kAudienceMode && !receive_only_;
 }
 
 int32_t AudioFacadeImpl::setApplicationSpecificMode(int32_t type) {
@@ -122,7 +133,7 @@ int32_t AudioFacadeImpl::setApplicationSpecificMode(int32_t type) {
     receive_only_ = took_receive_mode_ = false;
     SetProfile("receiveMode", false);
     SetProfile("soloMode", type == 1);
-    if (ProfileInt("appMode", 0) == kReceiveOnlyMode) selectApplicationMode();
+    if (ProfileInt("appMode", 0) == kAudienceMode) selectApplicationMode();
     if (in_call_ && !sent && Sends()) base_->StartSend();
   }
   kTrace.Info("Set Application Specific Mode to No. %d, rcv mode %d, solo mode %d", type,
@@ -156,15 +167,15 @@ int32_t AudioFacadeImpl::setCodec(int32_t index) {
   if (!codec_) return -1;
   const char* preferred = "DRIM";
   switch (ProfileInt("appMode", 0)) {
-    case 1:
-    case 4:
-    case 6:
+    case kExtendedCallMode:
+    case kLiveMode:
+    case kAudienceMode:
       preferred = "HEAAC";  // in no list of this engine, so that the host's choice stays
       break;
-    case 2:
+    case kGameMode:
       preferred = "SILKWB";
       break;
-    case 3:
+    case kExtendedGameMode:
       preferred = "ZELK";
       break;
     default:
@@ -205,8 +216,10 @@ int32_t AudioFacadeImpl::setCodecByName(const char* name) {
 
 int32_t AudioFacadeImpl::setDTXMode(int32_t mode) {
   const int32_t app_mode = ProfileInt("appMode", 0);
-  if (app_mode == 3) mode = 2;
-  if (app_mode == 1 || app_mode == 4 || app_mode == 5) mode = 0;
+  if (app_mode == kExtendedGameMode) mode = 2;
+  if (app_mode == kExtendedCallMode || app_mode == kLiveMode || app_mode == kExtendedLiveMode) {
+    mode = 0;
+  }
   kTrace.DebugInfo("Codec DTX mode is set to: %d", mode);
   if (!codec_) return -1;
   if (mode > 2 || mode < 0) {
@@ -222,8 +235,9 @@ int32_t AudioFacadeImpl::setDTXMode(int32_t mode) {
 
 int32_t AudioFacadeImpl::setFrameNumAndInterleave(int32_t frames, int32_t interleave) {
   const int32_t app_mode = ProfileInt("appMode", 0);
-  if (app_mode == 1 || app_mode == 3 || app_mode == 4 || app_mode == 6) {
-    frames = app_mode == 3 ? 3 : 1;
+  if (app_mode == kExtendedCallMode || app_mode == kExtendedGameMode || app_mode == kLiveMode ||
+      app_mode == kAudienceMode) {
+    frames = app_mode == kExtendedGameMode ? 3 : 1;
     interleave = 0;
   } else {
     if (frames < 1 || frames > 15) frames = frames_per_packet_;
