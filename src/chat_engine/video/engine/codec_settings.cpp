@@ -179,6 +179,7 @@ int32_t VideoEngineImpl::SwitchCodecMode(bool custom, int32_t index) {
     // Another thread may have set a codec of the old mode meanwhile.
     if (sending_module_->InitializeSender() != 0) return -1;
     CustomCodecModeFlag = mode;
+    ChooseStreamCount();
     PrepareRtpForMode();
     sending_module_->RegisterTransportCallback(this);
     return ChangeCodecLocked({.index = codec});
@@ -288,10 +289,11 @@ int32_t VideoEngineImpl::setRemoteLowStreamRequest(uint32_t uid, int32_t value) 
   return 0;
 }
 
-// Large groups always get two.
+// Large groups always get two, in own packets.
 void VideoEngineImpl::ChooseStreamCount() {
   const auto wants_two = [this] {
-    return large_group_ || participants_.IsLowStreamTaken(sent_counts_.pictures());
+    return CustomCodecModeFlag &&
+           (large_group_ || participants_.IsLowStreamTaken(sent_counts_.pictures()));
   };
   bool two;
   do {
