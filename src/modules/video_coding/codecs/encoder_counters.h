@@ -20,6 +20,7 @@ class EncoderCounters {
     int32_t fec_level = 0;  // 0: none that counts
     int32_t max_bandwidth_kbps = 0;
     int32_t interval_ms = 0;  // since the one before
+    bool has_left = true;     // in the main stream; else its figures alone count
   };
 
   void OnCall() {
@@ -37,7 +38,8 @@ class EncoderCounters {
 
   void OnDelivered(const DeliveredFrame& frame) {
     std::lock_guard guard(lock_);
-    ++sums_.delivered_frames;
+    ++figures_;
+    sums_.delivered_frames += frame.has_left;
     sums_.round_trip_ms = std::max(sums_.round_trip_ms, frame.round_trip_ms);
     sums_.loss_percent = std::max(sums_.loss_percent, frame.loss_percent);
     sums_.largest_interval_ms = std::max(sums_.largest_interval_ms, frame.interval_ms);
@@ -53,14 +55,16 @@ class EncoderCounters {
   // Leaves the errors, which the caller counts.
   void Take(VideoEncoderStatistics* statistics) {
     VideoEncoderStatistics taken;
+    int32_t figures;
     {
       std::lock_guard guard(lock_);
       std::swap(taken, sums_);
+      figures = std::exchange(figures_, 0);
     }
-    if (taken.delivered_frames > 0) {
-      taken.quantiser /= taken.delivered_frames;
-      taken.target_rate_kbps /= taken.delivered_frames;
-      taken.max_bandwidth_kbps /= taken.delivered_frames;
+    if (figures > 0) {
+      taken.quantiser /= figures;
+      taken.target_rate_kbps /= figures;
+      taken.max_bandwidth_kbps /= figures;
     }
     taken.encode_errors = statistics->encode_errors;
     *statistics = taken;
@@ -69,6 +73,7 @@ class EncoderCounters {
  private:
   std::mutex lock_;
   VideoEncoderStatistics sums_;  // averages are sums until they are taken
+  int32_t figures_ = 0;          // in those sums
 };
 
 }  // namespace OrvanRTC

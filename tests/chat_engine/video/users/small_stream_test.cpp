@@ -105,6 +105,26 @@ class SmallStream : public ::testing::Test, public HostVideoTransport {
   std::map<int32_t, Sent> sent_;
 };
 
+// No main picture is coded by H.264, and VP8's stay here.
+TEST_F(SmallStream, IsToldOfWhereNothingElseLeaves) {
+  for (const char* const codec : {R"("videoCodecIndex": 0)", R"("videoCodecIndex": 1)"}) {
+    SCOPED_TRACE(codec);
+    Start(codec);
+    Hear(7);
+    engine().setRemoteLowStreamRequest(7, 1);
+    Film(4000, 7);
+    TakeStatistics();
+    std::map<int32_t, Sent> sent = Film(2000, 7);
+    const VideoSendStats told = TakeStatistics();
+    EXPECT_GT(sent[kSmall].pictures, 0);
+    EXPECT_EQ(told.main_stream.frames, sent[kMain].pictures);
+    EXPECT_NEAR(told.second_stream.frames, sent[kSmall].pictures, 1);
+    EXPECT_GT(told.target_rate_kbps, 0);
+    EXPECT_GT(told.main_stream.quantiser, 0);
+    EXPECT_GT(engine().getSendTargetBitRate(), 0);
+  }
+}
+
 // Plain RTP has none.
 TEST_F(SmallStream, EndsWithTheOwnPackets) {
   for (const int32_t codec : {0, 1}) {

@@ -124,9 +124,10 @@ int32_t AVEncoder::Encode(const I420VideoFrame& frame, const CodecSpecificInfo*,
   if (!callback_) return kVcmUninitialized;
   if (!AcceptsSize(frame)) return kVcmError;
 
-  const int32_t result = BeginMainPicture() ? EncodeMain(frame) : kVcmOk;
+  const bool is_alone = !BeginMainPicture();
+  const int32_t result = is_alone ? kVcmOk : EncodeMain(frame);
   if (!second_.session || !BcManager::IsDualStreamMode()) return result;
-  const int32_t second_result = EncodeSecond(frame);
+  const int32_t second_result = EncodeSecond(frame, is_alone);
   return result == 0 ? second_result : result;
 }
 
@@ -232,14 +233,14 @@ int32_t AVEncoder::EncodeMain(const I420VideoFrame& frame) {
   return Deliver(main_, frame, {data, static_cast<size_t>(size)}, packets);
 }
 
-int32_t AVEncoder::EncodeSecond(const I420VideoFrame& frame) {
+int32_t AVEncoder::EncodeSecond(const I420VideoFrame& frame, bool is_alone) {
   if (!IsSmallStreamDue()) return kVcmOk;
   Scaler scaler;
   scaler.Set(frame.Width(), frame.Height(), second_.settings.i_width, second_.settings.i_height,
              kVideoI420, kVideoI420, kScaleBox);
   if (scaler.Scale(frame, &second_picture_) != 0) return kVcmError;
-  Control(second_.session.get(), kH264SetBitrate,
-          small_stream_is_sparing_ ? kSparingKbps : control_.SecondKbps());
+  const int32_t kbps = small_stream_is_sparing_ ? kSparingKbps : control_.SecondKbps();
+  Control(second_.session.get(), kH264SetBitrate, kbps);
   const bool is_slow = small_interval_ms_ > 0;
   Control(second_.session.get(), kH264SetKeyframeInterval,
           is_slow ? kNoKeyFrames : kSecondKeyFrameInterval);
@@ -250,6 +251,12 @@ int32_t AVEncoder::EncodeSecond(const I420VideoFrame& frame) {
   const uint8_t* data = nullptr;
   const int32_t size = Code(second_, second_picture_, &data);
   if (size <= 0) return size < 0 ? kVcmError : kVcmOk;
+  if (is_alone) {
+    BcManager::GetInstance()->SetTotalRate(kbps);
+    counters_.OnDelivered({.quantiser = h264enc_query(second_.session.get(), kH264QuerySliceQp),
+                           .target_rate_kbps = kbps,
+                           .has_left = false});
+  }
   // Without its key picture nothing is seen until the next one.
   const bool key_frame = LastPicture(second_.session.get()).key_frame;
   const int32_t fec_level = !key_frame || small_stream_floods_ ? 0

@@ -54,7 +54,7 @@ class AVEncoder final : public CallEncoder {
   };
 
   int32_t EncodeMain(const I420VideoFrame& frame);
-  int32_t EncodeSecond(const I420VideoFrame& frame);
+  int32_t EncodeSecond(const I420VideoFrame& frame, bool is_alone);
   // Bytes at `data`, or as h264enc_encode.
   int32_t Code(const Stream& stream, const I420VideoFrame& picture, const uint8_t** data);
   int32_t Deliver(const Stream& stream, const I420VideoFrame& frame, std::span<const uint8_t> data,

@@ -356,9 +356,9 @@ int32_t VP8EncoderImpl::DeliverMain(const I420VideoFrame& frame) {
   static std::atomic<int32_t> next_number{0};  // of all encoders in the standard mode
   const int32_t number = custom_mode_ ? main_.context.extra.frame_id : next_number++;
   receivers_.ReportFrameNumber(static_cast<uint32_t>(number));
-  ReportDelivery();
   // It is encoded all the same: the small stream has its numbers and references.
   const bool leaves = key_frame || !main_is_unseen_;
+  ReportDelivery(leaves);
   if (custom_mode_ && leaves) {
     packets = pictures_.OnSending(control_.LastFrame(), encoded_.size(), TickTime::NowMs());
   }
@@ -368,9 +368,10 @@ int32_t VP8EncoderImpl::DeliverMain(const I420VideoFrame& frame) {
 }
 
 // What the sending half of the engine learns of a frame, and the statistics.
-void VP8EncoderImpl::ReportDelivery() {
+void VP8EncoderImpl::ReportDelivery(bool leaves) {
   const int64_t now_ms = TickTime::NowMs();
   EncoderCounters::DeliveredFrame delivered;
+  delivered.has_left = leaves;
   delivered.interval_ms = static_cast<int32_t>(now_ms - last_delivery_ms_.value_or(now_ms));
   delivered.target_rate_kbps = static_cast<int32_t>(main_.config.rc_target_kbps);
   last_delivery_ms_ = now_ms;

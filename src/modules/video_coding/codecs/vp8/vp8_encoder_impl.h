@@ -68,7 +68,7 @@ class VP8EncoderImpl final : public CallEncoder {
   int32_t DeliverMain(const I420VideoFrame& frame);
   int32_t Deliver(const I420VideoFrame& frame, bool key_frame, int32_t number, int32_t stream,
                   const PacketPlan& packets);
-  void ReportDelivery();
+  void ReportDelivery(bool leaves);
   void FollowLadderStep();
 
   const vid_codec_iface_t* const codec_;
