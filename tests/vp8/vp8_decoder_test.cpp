@@ -141,7 +141,7 @@ TEST(Vp8DecoderTest, BadFramesChangeNothing) {
   };
   // With enough bytes for all modes.
   NoiseFormat largest = stream.format;
-  largest.width = largest.height = 16383;
+  largest.width = largest.height = 6400;
   largest.first_partition_size = 400000;
   const struct {
     const char* name;
@@ -152,9 +152,9 @@ TEST(Vp8DecoderTest, BadFramesChangeNothing) {
       {"start code", with(3, {0x9d, 0x01, 0x2b, 64}), VID_CODEC_UNSUP_BITSTREAM, nullptr},
       {"no width", with(6, {0, 0}), VID_CODEC_CORRUPT_FRAME, "Invalid frame width"},
       {"no height", with(8, {0, 0}), VID_CODEC_CORRUPT_FRAME, "Invalid frame height"},
-      {"6.9 GB", NoiseFrame(largest, true, 1), VID_CODEC_MEM_ERROR,
+      {"600 MB", NoiseFrame(largest, true, 1), VID_CODEC_MEM_ERROR,
        "Failed to allocate frame buffers"},
-      {"a few bytes for 9100x9100", with(6, {0x8c, 0x23, 0x8c, 0x23}), VID_CODEC_CORRUPT_FRAME,
+      {"a few bytes for 4000x4000", with(6, {0xa0, 0x0f, 0xa0, 0x0f}), VID_CODEC_CORRUPT_FRAME,
        "Truncated packet"},
   };
   TestDecoder decoder;

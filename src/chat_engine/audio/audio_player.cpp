@@ -13,6 +13,7 @@ namespace {
 constexpr int64_t kInactiveAfterMs = 15000;
 constexpr int32_t kPullsPerReport = 200;
 constexpr double kPercentOfQ14 = 163.84;
+constexpr uint8_t kLeastNoiseScore = 39;  // that senders tell
 
 uint16_t Percent(uint16_t q14) { return static_cast<uint16_t>(q14 / kPercentOfQ14); }
 
@@ -36,7 +37,7 @@ bool AudioPlayer::TakeCodec(uint8_t payload_type) {
 int32_t AudioPlayer::PushPacket(const uint8_t* payload, int32_t length, uint8_t payload_type,
                                 uint32_t timestamp, uint16_t sequence_number, uint8_t noise_score) {
   std::lock_guard<std::mutex> guard(push_lock_);
-  noise_score_ = noise_score;
+  noise_score_ = std::max(noise_score, kLeastNoiseScore);
   last_packet_ms_ = TickTime::NowMs();
   receiving_ = true;
   uint8_t type = payload_type & 0x7F;

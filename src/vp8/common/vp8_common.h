@@ -115,7 +115,7 @@ void vp8_default_coef_probs(vp8_common* cm);
 void vp8_init_mbmode_probs(vp8_common* cm);
 void vp8_default_bmode_probs(uint8_t probs[9]);
 
-// A pool above 2 GB is refused: a few bytes of a peer can ask for more.
+// False for larger pictures than anybody sends: a few bytes of a peer can ask for gigabytes.
 bool vp8_frame_buffers_fit(int width, int height);
 // 0, or 1 with an empty pool.
 int vp8_alloc_frame_buffers(vp8_common* cm, int width, int height);

@@ -94,10 +94,8 @@ void ShowNewFrame(vp8_common* cm) {
 }  // namespace
 
 bool vp8_frame_buffers_fit(int width, int height) {
-  constexpr int64_t kLargestPool = int64_t{1} << 31;
-  const int64_t luma =
-      (int64_t{width} + 2 * kVp8BorderInPixels) * (height + 2 * kVp8BorderInPixels);
-  return luma * 3 / 2 * kVp8FrameBuffers <= kLargestPool;
+  constexpr int64_t kMostPixels = 1 << 24;  // as for H.264
+  return int64_t{width} * height <= kMostPixels;
 }
 
 int vp8_alloc_frame_buffers(vp8_common* cm, int width, int height) {

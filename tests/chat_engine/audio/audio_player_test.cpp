@@ -103,5 +103,19 @@ TEST(AudioPlayer, ReportsTheFiguresOfItsJitterBuffer) {
   EXPECT_EQ(keeper.report->waiting_times_ms[3], network.max_waiting_time_ms);
 }
 
+// Or he would turn down all others.
+TEST(AudioPlayer, NobodyIsQuieterThanSilence) {
+  HostObject<JitterStatisticsCallback> statistics;
+  AudioPlayer player(7, &statistics);
+  const auto weight = [&](uint8_t noise_score) {
+    const uint8_t payload[2 * kBlock] = {};
+    player.PushPacket(payload, sizeof(payload), kL16, 0, 0, noise_score);
+    return player.NoiseWeight();
+  };
+  const float of_silence = weight(39);
+  EXPECT_EQ(weight(0), of_silence);
+  EXPECT_GT(weight(40), of_silence);
+}
+
 }  // namespace
 }  // namespace OrvanRTC

@@ -194,6 +194,25 @@ TEST_F(VideoSending, TheEncoderHearsOfThoseWhoBeginToSpeak) {
   EXPECT_EQ(next_kind(), 1);
 }
 
+// All others would see the pictures begin anew each time.
+TEST_F(VideoSending, WhoChangesHisCodecAgainAndAgainComesOnce) {
+  Start();
+  const auto kind_after_packet = [this](uint8_t type) {
+    uint8_t data[30] = {0x80, type};
+    const VideoPacketInfo packet = {data, sizeof(data), 0, 1, 0, type < 40 ? 3 : 4, 0, 0, 0, 1};
+    engine().receiveNetPacket(7, &packet);
+    loop_->PushInTime(32, 32, 90);
+    return TakeFrame().at(0).info.frame_kind;
+  };
+  constexpr uint8_t kVp8 = 36, kH264 = 40;
+  EXPECT_EQ(kind_after_packet(kVp8), 0);
+  EXPECT_EQ(kind_after_packet(kVp8), 1);
+  for (const auto& [type, kind] : {std::pair{kH264, 0}, {kVp8, 1}, {kH264, 1}, {kVp8, 1}}) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(310));
+    EXPECT_EQ(kind_after_packet(type), kind);
+  }
+}
+
 // Its encoder would wait for receivers who never get anything.
 TEST_F(VideoSending, WhatDoesNotLeaveIsNotEncoded) {
   Start();

@@ -134,6 +134,29 @@ const TimingCase kTimingCases[] = {
       {5033, 650, kAll, 0}},
      {{700, 31}, {650, 5064}},
      {"700: 1|0000000", "650: 1|0000000"}},
+    {"a frame that claims to be far ahead costs a second",
+     {{0, 200, kAll, 0},
+      {100, 700, kAll, 1},
+      {200, 201, kAll, 0},
+      {1200, 211, kAll, 0},
+      {1201, 212, {0}, 0},
+      {1300, 213, kAll, 0},
+      {1400, 214, kAll, 1}},
+     {{200, 31}, {700, 100}, {213, 1331}, {214, 1400}},
+     {"200: 1|0000000", "201: " + std::string(255, '0') + "|1000000",
+      "456: " + std::string(244, '0') + "1|0000000", "213: 1|0000000", "213: 1|0000000",
+      "214: 1|1000000"}},
+    {"late packets are no sign of that",
+     {{0, 200, kAll, 0},
+      {100, 203, kAll, 1},
+      {200, 202, kAll, 0},
+      {700, 204, {0}, 0},
+      {900, 203, {6}, 0},  // more than was needed
+      {1300, 202, {6}, 0},
+      {2200, 203, {7}, 0},
+      {2300, 204, {1, 2, 3, 4, 5}, 1}},
+     {{200, 31}, {203, 100}, {204, 2300}},
+     {"200: 1|0000000", "201: 001|1000000", "204: 1|1001000"}},
     {"stray packets must not keep new frames out for good",
      {{0, 901, {0}, 0},   {1, 902, {0}, 0},    {2, 903, {0}, 0},    {3, 904, {0}, 0},
       {4, 905, {0}, 0},   {5, 906, {0}, 0},    {6, 907, {0}, 0},    {7, 908, {0}, 0},
@@ -253,7 +276,7 @@ TEST(FecDecoderTest, RefusesWhatIsNoPacket) {
       changed(16, 7),
       changed(17, 1),
       changed(17, 3),
-      changed(7, 91),  // timestamp
+      changed(7, 89),  // timestamp; a later one is another encoder's
       longer,
   };
   for (const Bytes& packet : bad) {
@@ -280,6 +303,7 @@ TEST(FecDecoderTest, ASenderMayCountAnewAfterFewFrames) {
   EXPECT_EQ(kFecDecoderReset, end->decoder->Decode(OnePacket(0, 30000), false));
   EXPECT_EQ(kFecFrameCompleted, end->decoder->Decode(OnePacket(0, 30000), false));
   EXPECT_EQ(kFecDecoderReset, end->decoder->Decode(OnePacket(0, 36000), false)) << "after one";
+  EXPECT_EQ(kFecFrameCompleted, end->decoder->Decode(OnePacket(0, 36000), false));
 
   Bytes other_sender = OnePacket(0, 90);  // whose clock may say anything
   other_sender[11] ^= 1;
@@ -296,12 +320,12 @@ TEST(FecDecoderTest, ASenderMayCountAnewBeforeAFrameIsWhole) {
     return Packets(encoder, encoder.Encode(Bytes(5000, 1), timestamp, number, 0));
   };
   const std::vector<Bytes> old = frame(0, 90), next = frame(1, 6000), anew = frame(0, 12000);
-  const Bytes* const packets[] = {&old[0],  &old[1],  &next[0], &anew[0], &old[2],
-                                  &next[1], &anew[1], &anew[2], &anew[3], &anew[4]};
+  const Bytes* const packets[] = {&old[0],  &old[1], &next[0], &anew[0],
+                                  &anew[1], &old[2], &anew[2]};
   for (const Bytes* const packet : packets) {
     EXPECT_NE(kFecFrameCompleted, end->decoder->Decode(*packet, true));
   }
-  EXPECT_EQ(kFecFrameCompleted, end->decoder->Decode(anew[5], true));
+  EXPECT_EQ(kFecFrameCompleted, end->decoder->Decode(anew.at(3), true));
 }
 
 // The way needs seven seconds for it.

@@ -1,4 +1,6 @@
 // Where the host's packets and messages enter the video engine, and where they go from there.
+#include <utility>
+
 #include "chat_engine/video/engine/video_engine_impl.h"
 #include "common_video/video_packet.h"
 #include "common_video/video_stats.h"
@@ -11,6 +13,7 @@ constexpr uint16_t kRtpHeaderBytes = 12;
 constexpr uint32_t kMessageHeaderBytes = 5;
 constexpr int64_t kRenderRetryMs = 1000;
 constexpr int64_t kOldCodecMs = 300;
+constexpr int64_t kSettledCodecMs = 4000;
 
 bool IsStandardPacket(const VideoPacketInfo& packet) {
   return packet.codec == 1 || packet.codec == 2;
@@ -127,6 +130,7 @@ std::shared_ptr<VideoCodingModule> VideoEngineImpl::GetCodingModule(uint32_t uid
 int32_t VideoEngineImpl::FollowCodec(uint32_t uid, const VideoPacketInfo& packet) {
   const int32_t codec_class = CodecClass(packet.data[1]);
   const int64_t now_ms = TickTime::NowMs();
+  bool again = false;
   {
     const auto participant = participants_.GetParticipant(uid);
     if (!participant || !participant->decoding.coding_module || codec_class < 0 ||
@@ -136,10 +140,14 @@ int32_t VideoEngineImpl::FollowCodec(uint32_t uid, const VideoPacketInfo& packet
     const bool key_frame = packet.frame_kind == 0;
     const int64_t since_ms = key_frame ? participant->codec_since_ms : participant->last_packet_ms;
     if (now_ms - since_ms < kOldCodecMs) return -1;
-    participant->codec_since_ms = now_ms;
+    again = now_ms - std::exchange(participant->codec_since_ms, now_ms) < kSettledCodecMs;
   }
   trace_.Info("uid (%u) sends another codec: %d", uid, codec_class);
   RemoveUsers({&uid, 1});
+  if (!again) return 0;
+  // Nobody comes, or all pictures would begin anew each time.
+  participants_.AddParticipant(uid)->last_activity_ms = now_ms;
+  sync_.ConfigureSync(uid);
   return 0;
 }
 

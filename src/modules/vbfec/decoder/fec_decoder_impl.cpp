@@ -15,6 +15,7 @@ constexpr int32_t kPayloadTypeVP8 = 100;
 constexpr int32_t kPayloadTypeH264 = 127;
 constexpr int32_t kTicksPerMs = 90;
 constexpr int64_t kMaxStallMs = 5000;
+constexpr int64_t kMaxOldMs = 1000;     // in which only frames before the last one come
 constexpr int32_t kFirstNumbers = 100;  // by which a sender is known that counts anew
 constexpr int64_t kMaxHeadWaitMs = 150;
 constexpr int64_t kMaxPacketWaitMs = 300;  // the packets of a narrow way are that far apart
@@ -103,7 +104,9 @@ int32_t FecDecoderImpl::Decode(std::span<const uint8_t> packet, bool first_frame
       if (last_progress_ms_ < 0) last_progress_ms_ = now_ms;
       // Old numbers keep new frames out. Where they go on, the way is narrow or loses much.
       stalled = now_ms - last_progress_ms_ > kMaxStallMs && !collector_.IsNewest(info);
-      if (stalled) Reset();
+      // So does a single packet with a number far ahead.
+      const bool misled = old_since_ms_ >= 0 && now_ms - old_since_ms_ > kMaxOldMs;
+      if (stalled || misled) Reset();
     }
     wake = wake_;
   }
@@ -137,6 +140,7 @@ int32_t FecDecoderImpl::Insert(const FecPacketInfo& info, std::span<const uint8_
     losses_.OnPacket(info.sequence_number, info.index, info.n + info.g);
     last_packet_ms_ = now_ms;
     lost_key_ = {};
+    old_since_ms_ = -1;
     const bool queued = QueueNextFrame(now_ms, "OrvanRTC::FecDecoder::Decode", messages);
     // The decode thread also looks after frames that wait for others, and after key frames that
     // wait for packets.
@@ -160,6 +164,7 @@ int32_t FecDecoderImpl::Insert(const FecPacketInfo& info, std::span<const uint8_
     Reset();
     return kFecDecoderReset;
   }
+  if (number < last && old_since_ms_ < 0) old_since_ms_ = now_ms;
   return kFecPacketAccepted;  // late
 }
 
@@ -301,6 +306,7 @@ void FecDecoderImpl::Reset() {
   queue_.clear();
   queued_bytes_ = 0;
   last_progress_ms_ = -1;
+  old_since_ms_ = -1;
   lost_key_ = {};
   head_wait_ms_ = -1;
   last_played_timestamp_.reset();

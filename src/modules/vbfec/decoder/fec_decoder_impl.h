@@ -88,6 +88,7 @@ class FecDecoderImpl final : public FecDecoder {
   std::deque<std::unique_ptr<ReceivedFrame>> queue_;  // released, for the decode thread
   size_t queued_bytes_ = 0;
   int64_t last_progress_ms_ = -1;  // a frame was released, or the first packet after a reset
+  int64_t old_since_ms_ = -1;      // no frame after the last one has come; -1: one has
   bool has_waited_ = false;        // a packet on the way, since then
   int64_t last_packet_ms_ = -1;    // of the newest frame; -1: that one was reported as lost
   int64_t head_wait_ms_ = -1;      // since when the queue's head has been held back
