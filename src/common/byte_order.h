@@ -22,7 +22,6 @@ class ByteReader {
   uint16_t Read16() { return static_cast<uint16_t>(Read(2)); }
   uint32_t Read24() { return static_cast<uint32_t>(Read(3)); }
   uint32_t Read32() { return static_cast<uint32_t>(Read(4)); }
-  uint64_t Read64() { return Read(8); }
 
   std::span<const uint8_t> ReadBytes(size_t count) {
     if (failed_ || count > Remaining()) {

@@ -43,7 +43,6 @@ class RTPPayloadRegistry {
 
   bool IsRedOrRtxPacket(const RTPHeader& header) const;
   bool IsRedPacket(const RTPHeader& header) const;
-  bool IsRtxPacket(const RTPHeader& header) const;
   bool IsRtxEnabled() const;
 
   // The type that a restored RTX packet gets back.

@@ -42,6 +42,7 @@ class ProtectedStream {
   }
   const std::vector<SentPacket>& LastPackets() const { return transport_.packets; }
   const std::vector<uint8_t>& Frame() const { return frame_; }
+  RtpRtcp& module() { return *module_; }
 
  private:
   std::minstd_rand random_;

@@ -327,5 +327,16 @@ TEST(Protection, InventedPacketsDoNotEndTheRepair) {
   }
 }
 
+TEST(Protection, PacketsFitWhateverTheirHeadersHold) {
+  ProtectedStream stream;
+  stream.module().RegisterRtpHeaderExtension(RTPExtensionType::VideoOrientation, 4);
+  stream.module().RegisterRtpHeaderExtension(RTPExtensionType::AbsoluteSendTime, 3);
+  for (int frame = 0; frame < 20; ++frame) {
+    for (const SentPacket& packet : stream.SendFrame()) {
+      ASSERT_LE(packet.data.size(), stream.module().MaxPayloadLength());
+    }
+  }
+}
+
 }  // namespace
 }  // namespace OrvanRTC

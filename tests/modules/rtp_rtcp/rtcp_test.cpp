@@ -212,6 +212,11 @@ TEST_F(RtcpReceiving, TellsWhatEachPacketAsksFor) {
            .Packet(205, 5, both),
        "report wanted; intra; sli 9; "},
       {"RPSI", Rtcp().Packet(206, 3, both + std::vector<uint32_t>{0x00648102}), "rpsi 130; "},
+      {"RPSI behind one that makes no sense",
+       Rtcp()
+           .Packet(206, 3, both + std::vector<uint32_t>{0x18640102})
+           .Packet(206, 3, both + std::vector<uint32_t>{0x00648102}),
+       "rpsi 130; "},
       {"REMB", Rtcp().Packet(206, 15, {kPeer, 0, 0x52454D42, 0x00000000 | 2 << 18 | 1000}),
        "estimate 4000; "},
       {"VoIP metrics", Rtcp().Packet(207, 0, {kPeer, 0x07000008, kOwn, 1, 2, 3, 4, 5, 6, 7}),

@@ -165,11 +165,6 @@ bool RTPPayloadRegistry::IsRedPacket(const RTPHeader& header) const {
   return header.payloadType == red_payload_type_;
 }
 
-bool RTPPayloadRegistry::IsRtxPacket(const RTPHeader& header) const {
-  std::lock_guard guard(lock_);
-  return IsRtxLocked(header);
-}
-
 bool RTPPayloadRegistry::IsRtxLocked(const RTPHeader& header) const {
   return rtx_ && header.ssrc == rtx_ssrc_;
 }

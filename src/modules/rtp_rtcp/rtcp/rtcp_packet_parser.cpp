@@ -179,6 +179,7 @@ PacketKind RtcpPacketParser::ParseFeedback(uint8_t packet_type, uint8_t format) 
   if (reader.Failed() || known == std::end(kKnown)) return PacketKind::kNotValid;
   packet_.sender_ssrc = sender_ssrc;
   packet_.media_ssrc = media_ssrc;
+  packet_.rpsi_bits = {};
   cursor_ = known->state == State::kTopLevel ? block_end_ : cursor_ + reader.Position();
   state_ = known->state;
   return known->kind;

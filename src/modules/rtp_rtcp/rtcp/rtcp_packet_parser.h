@@ -57,7 +57,7 @@ struct Packet {
   uint16_t nack_bitmask = 0;
   uint8_t rpsi_payload_type = 0;
   uint16_t rpsi_valid_bits = 0;  // at least 8
-  std::span<const uint8_t> rpsi_bits;
+  std::span<const uint8_t> rpsi_bits;  // empty until the message's item was read
   uint16_t sli_first_macroblock = 0;
   uint16_t sli_macroblocks = 0;
   uint8_t sli_picture_id = 0;

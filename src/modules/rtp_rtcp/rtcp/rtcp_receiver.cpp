@@ -212,8 +212,9 @@ void RTCPReceiver::HandleNack(Parser* parser, RtcpPacketSummary* summary) {
 }
 
 void RTCPReceiver::HandleRpsi(Parser* parser, RtcpPacketSummary* summary) {
-  if (parser->Iterate() != PacketKind::kRpsi) return;
   const RTCPUtility::Packet& packet = parser->CurrentPacket();
+  // Behind a refused item comes the next message, perhaps of the same kind.
+  if (parser->Iterate() != PacketKind::kRpsi || packet.rpsi_bits.empty()) return;
   summary->flags |= kRtcpRpsi;
   if (packet.rpsi_valid_bits % 8 == 0) {
     // Seven bits a byte, the highest first.

@@ -228,7 +228,10 @@ int32_t RTPSenderVideo::SetFecParameters(const FecProtectionParams& delta,
 }
 
 size_t RTPSenderVideo::FecPacketOverhead() const {
-  return CurrentFec().enabled ? ForwardErrorCorrection::kPacketOverhead + kRedHeaderLength : 0;
+  if (!CurrentFec().enabled) return 0;
+  // What follows the first 12 bytes of a header is protected, too.
+  return ForwardErrorCorrection::kPacketOverhead + kRedHeaderLength + sender_->HeaderLength() -
+         kRtpHeaderLength;
 }
 
 int32_t RTPSenderVideo::SetSelectiveRetransmissions(uint8_t settings) {

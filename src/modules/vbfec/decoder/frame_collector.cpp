@@ -9,7 +9,7 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr int64_t kMaxGapMs = 30;
+constexpr int64_t kMaxGapMs = 30;  // that complete frames wait for a missing one
 constexpr size_t kMaxFrames = 16;
 constexpr size_t kMaxFreeBuffers = 512;  // two of the largest frames
 
