@@ -1,6 +1,9 @@
 // When frames are shown, and the estimators behind it.
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <utility>
+
 #include "common_audio/signal_processing/signal_processing.h"
 #include "modules/video_coding/main/timing/inter_frame_delay.h"
 #include "modules/video_coding/main/timing/jitter_estimator.h"
@@ -22,7 +25,7 @@ TEST(VideoTiming, EstimatorsFollowATrace) {
     uint32_t frames;
     uint32_t jitter_ms;
     int64_t local_ms;
-  } kExpected[] = {{30, 142, 66}, {100, 160, 61}, {300, 157, 63}, {1000, 158, 60}, {3000, 168, 61}};
+  } kExpected[] = {{30, 140, 66}, {100, 157, 61}, {300, 148, 63}, {1000, 156, 60}, {3000, 158, 61}};
 
   uint32_t seed = 1;
   int64_t arrival_ms = 0;
@@ -44,6 +47,75 @@ TEST(VideoTiming, EstimatorsFollowATrace) {
     EXPECT_NEAR(extrapolator.ExtrapolateLocalTime(6000 * frame) - kStartMs - 200 * frame / 3,
                 expected.local_ms, 1)
         << frame;
+  }
+}
+
+struct Shown {
+  int64_t delay_ms;  // on average, from the camera on
+  int jerks;         // pictures that came half an interval too soon or late after the last one
+};
+
+// A film over 500 kbit/s with a key picture every 4 s, from its 30th second to its 40th. A page may
+// come first, and after 12 s the way may stand still or become longer.
+Shown ShowFilm(uint32_t key_bytes, int page_pictures, int64_t standstill_ms, int64_t longer_ms) {
+  constexpr int kFirst = 450, kEnd = 600;
+  SettableClock clock(kStartMs);
+  VCMInterFrameDelay inter_frame_delay;
+  VCMJitterEstimator jitter(0, 1);
+  VCMTiming timing(&clock, 0, 1);
+  uint32_t seed = 1;
+  int64_t free_ms = 0, arrival_ms = 0, last_shown_ms = 0;
+  Shown shown = {};
+  for (int i = 0; i < kEnd; ++i) {
+    const uint32_t size = i < page_pictures
+                              ? (i % 75 ? 80 : 40000)
+                              : (i % 60 ? 1500 : key_bytes) + (SplRandUniform(&seed) & 1023);
+    const int64_t filmed_ms = kStartMs + 200 * i / 3;
+    free_ms = std::max(free_ms, filmed_ms) + size / 62;
+    const int64_t chance_ms = SplRandUniform(&seed) & 63;
+    arrival_ms = std::max(arrival_ms, free_ms + chance_ms);
+    const int64_t stopped_ms = kStartMs + 12000;
+    if (filmed_ms > stopped_ms) arrival_ms = std::max(arrival_ms, free_ms + chance_ms + longer_ms);
+    if (arrival_ms > stopped_ms) arrival_ms = std::max(arrival_ms, stopped_ms + standstill_ms);
+    clock.SetMs(arrival_ms);
+    const uint32_t timestamp = 6000 * static_cast<uint32_t>(i);
+    int64_t delay_ms;
+    if (inter_frame_delay.CalculateDelay(timestamp, &delay_ms, arrival_ms)) {
+      jitter.UpdateEstimate(delay_ms, size, false);
+    }
+    timing.IncomingTimestamp(timestamp, arrival_ms);
+    timing.SetJitterDelay(jitter.GetJitterEstimate(0));
+    timing.UpdateCurrentDelay(timestamp);
+    const int64_t due_ms = timing.RenderTimeMs(timestamp, arrival_ms);
+    timing.UpdateCurrentDelay(due_ms, arrival_ms);
+    const int64_t shown_ms = std::max(due_ms, arrival_ms);
+    const int64_t interval_ms = shown_ms - std::exchange(last_shown_ms, shown_ms);
+    if (i < kFirst) continue;
+    shown.delay_ms += shown_ms - filmed_ms;
+    shown.jerks += std::abs(interval_ms - 200 / 3) > 33;
+  }
+  shown.delay_ms /= kEnd - kFirst;
+  return shown;
+}
+
+TEST(VideoTiming, SoonNothingIsLeftOfWhatHeldPicturesUp) {
+  const struct {
+    const char* name;
+    uint32_t key_bytes;
+    int page_pictures;
+    int64_t standstill_ms, longer_ms;
+  } kCases[] = {{"page", 10000, 180, 0, 0},
+                {"standstill", 10000, 0, 3000, 0},
+                {"long standstill", 10000, 0, 6000, 0},
+                {"long standstill, small pictures", 1500, 0, 5000, 0},
+                {"longer way, small pictures", 1500, 0, 0, 1200}};
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.name);
+    const Shown calm = ShowFilm(test.key_bytes, 0, 0, 0);
+    const Shown shown =
+        ShowFilm(test.key_bytes, test.page_pictures, test.standstill_ms, test.longer_ms);
+    EXPECT_NEAR(shown.delay_ms, calm.delay_ms + test.longer_ms, 80);
+    EXPECT_LE(shown.jerks, calm.jerks + 5);
   }
 }
 

@@ -9,7 +9,7 @@ namespace OrvanRTC {
 namespace {
 
 constexpr double kSizeFilterFactor = 0.97;
-constexpr double kMaxSizeDecay = 0.9999;
+constexpr double kMaxSizeDecay = 0.995;
 constexpr uint32_t kMaxNoiseCount = 400;
 constexpr double kSmallestSlope = 1e-6;
 constexpr uint32_t kNackLimit = 3;
@@ -23,6 +23,7 @@ constexpr uint32_t kStartUpSizes = 5;
 constexpr uint32_t kStartUpUpdates = 30;
 constexpr double kOperatingSystemJitterMs = 10;
 constexpr double kMaxEstimateMs = 10000;
+constexpr int64_t kLongestJitterMs = 1000;  // beyond it the way stood still
 
 }  // namespace
 
@@ -47,7 +48,7 @@ void VCMJitterEstimator::UpdateEstimate(int64_t frame_delay_ms, uint32_t frame_b
   UpdateSizes(frame_bytes, incomplete);
   const bool first = s.previous_size == 0;
   s.previous_size = frame_bytes;
-  if (first) return;
+  if (first || frame_delay_ms > kLongestJitterMs) return;
 
   const double deviation = Deviation(frame_delay_ms, size_change);
   const double outlier = kDelayOutlier * std::sqrt(s.noise_variance);

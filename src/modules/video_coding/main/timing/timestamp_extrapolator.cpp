@@ -15,6 +15,7 @@ constexpr double kInitialOffsetVariance = 1e10;
 constexpr int32_t kStartUpPackets = 2;
 constexpr int64_t kResetAfterMs = 10000;
 constexpr double kLargestLead = 90000;  // ticks that a frame may come before its time
+constexpr double kHeldUp = 90000;       // ticks that it comes late
 // Of the detection of delay changes, in ticks.
 constexpr double kAlarmThreshold = 60000;
 constexpr double kDrift = 6600;
@@ -66,7 +67,12 @@ bool VCMTimestampExtrapolator::CountsAnew(uint32_t timestamp, int64_t arrival_ms
 
 void VCMTimestampExtrapolator::Update(int64_t arrival_ms, uint32_t timestamp, bool trace) {
   std::lock_guard guard(lock_);
-  if (arrival_ms - previous_update_ms_ > kResetAfterMs) {
+  UpdateLocked(arrival_ms, timestamp, trace);
+}
+
+void VCMTimestampExtrapolator::UpdateLocked(int64_t arrival_ms, uint32_t timestamp, bool trace) {
+  const int64_t since_ms = arrival_ms - previous_update_ms_;
+  if (since_ms > kResetAfterMs) {
     ResetLocked();
   } else {
     previous_update_ms_ = arrival_ms;
@@ -82,8 +88,17 @@ void VCMTimestampExtrapolator::Update(int64_t arrival_ms, uint32_t timestamp, bo
   }
   const double residual =
       static_cast<double>(unwrapped - first_timestamp_) - time * slope_ - offset_;
+  // What a standstill has held up says nothing of the way.
+  const auto step = static_cast<double>(unwrapped - previous_unwrapped_);
+  if (-residual > kHeldUp && step > 2 * slope_ * static_cast<double>(since_ms)) {
+    previous_unwrapped_ = unwrapped;
+    return;
+  }
   if (DelayChanged(residual, trace) && packets_ >= kStartUpPackets) {
-    covariance_[1][1] = kInitialOffsetVariance;
+    // The line has followed the change by its slope, too, and would leave the new way again.
+    ResetLocked();
+    UpdateLocked(arrival_ms, timestamp, trace);
+    return;
   }
 
   auto& p = covariance_;

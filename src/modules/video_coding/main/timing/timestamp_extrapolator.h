@@ -21,6 +21,7 @@ class VCMTimestampExtrapolator {
 
  private:
   void ResetLocked();
+  void UpdateLocked(int64_t arrival_ms, uint32_t timestamp, bool trace);
   int64_t Unwrap(uint32_t timestamp);
   bool CountsAnew(uint32_t timestamp, int64_t arrival_ms) const;
   bool DelayChanged(double residual, bool trace);
