@@ -33,7 +33,10 @@ struct FarBlock {
 // The power of each bin in the quietest moments of the near end.
 class NoiseFloor {
  public:
-  NoiseFloor() { std::fill_n(min_, kEchoBins, 1e6f); }
+  NoiseFloor() {
+    std::fill_n(min_, kEchoBins, 1e6f);
+    std::fill_n(period_min_, kEchoBins, kNone);
+  }
 
   void Update(const float power[kEchoBins], int startup_blocks) {
     constexpr float kRamp = 1.0002f;
@@ -41,7 +44,9 @@ class NoiseFloor {
       for (int i = 0; i < kEchoBins; ++i) {
         const float lower = power[i] + 0.1f * (min_[i] - power[i]);
         min_[i] = (power[i] < min_[i] ? lower : min_[i]) * kRamp;
+        period_min_[i] = std::min(period_min_[i], power[i]);
       }
+      if (++period_blocks_ == startup_blocks / kSteadyPeriods) FollowSteadySound();
     }
     is_starting_ = blocks_ < startup_blocks;
     if (!is_starting_) return;
@@ -55,9 +60,38 @@ class NoiseFloor {
   const float* power() const { return is_starting_ ? initial_min_ : min_; }
 
  private:
+  static constexpr float kNone = 1e30f;
+  static constexpr int kSteadyPeriods = 4;  // of a second each
+
+  // The ramp takes minutes to reach a fan that begins. A voice is not that steady, and music leaves
+  // out many bins.
+  void FollowSteadySound() {
+    constexpr float kRises = 2, kMuchLouder = 4;
+    int louder_bins = 0;
+    for (int i = 0; i < kEchoBins; ++i) {
+      if (period_min_[i] > kRises * steady_min_[i]) {
+        steady_min_[i] = kNone;
+        steady_periods_[i] = 0;
+      }
+      ++steady_periods_[i];
+      steady_min_[i] = std::min(steady_min_[i], period_min_[i]);
+      louder_bins += IsSteady(i) && steady_min_[i] > kMuchLouder * min_[i];
+    }
+    for (int i = 0; i < kEchoBins; ++i) {
+      if (2 * louder_bins > kEchoBins && IsSteady(i)) min_[i] = std::max(min_[i], steady_min_[i]);
+    }
+    std::fill_n(period_min_, kEchoBins, kNone);
+    period_blocks_ = 0;
+  }
+  bool IsSteady(int bin) const { return steady_periods_[bin] >= kSteadyPeriods; }
+
   int blocks_ = 0;
   bool is_starting_ = true;
   float min_[kEchoBins];
+  int period_blocks_ = 0;
+  float period_min_[kEchoBins];
+  float steady_min_[kEchoBins] = {};  // since that of a period rose much
+  int steady_periods_[kEchoBins] = {};
   float initial_min_[kEchoBins] = {};
 };
 

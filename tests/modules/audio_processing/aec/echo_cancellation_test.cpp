@@ -231,6 +231,18 @@ TEST(EchoToneTest, MusicDoesNotComeBack) {
   }
 }
 
+// The noise suppressor learns from what is filled up with, and would not know the fan.
+TEST(EchoNoiseTest, SoonFillsUpWithTheNoiseOfAFanThatBegins) {
+  Canceller call(16000);
+  call.room.far_talks = true;
+  call.Run(10);
+  call.room.noise = 100;  // 40 dB
+  call.Run(7);
+  for (int half_second = 0; half_second < 20; ++half_second) {
+    EXPECT_NEAR(call.Run(0.5).out_db, 39, 3) << half_second;
+  }
+}
+
 TEST(EchoMetricsTest, KnowsAValueThatDoesNotRise) {
   EchoStats steady, falling;
   for (float value : {9.f, 7.f, 5.f}) {
