@@ -11,7 +11,7 @@ namespace OrvanRTC {
 class EchoFinder {
  public:
   // Blocks by which the echo may lie behind the far end as it is read now, or ahead of it.
-  static constexpr int kMostBehind = 100, kMostAhead = 60;
+  static constexpr int kMostBehind = 100, kMostAhead = 100;
 
   void Begin();
   // Once a block, with windowed spectra: the near end, then the far end of every delay, or null

@@ -296,7 +296,7 @@ TEST(EchoDelayTest, CorrectsWhatTheDeviceStates) {
 TEST(EchoDelayTest, FindsTheEchoThatMovesInMidCall) {
   const struct {
     int from_ms, to_ms;
-  } kCases[] = {{60, 80}, {80, 120}, {60, 140}, {60, 310}, {60, 10}, {220, 140}, {200, 60}};
+  } kCases[] = {{60, 80}, {80, 120}, {60, 140}, {60, 370}, {60, 10}, {220, 140}, {200, 60}};
   for (const auto& c : kCases) {
     SCOPED_TRACE(testing::Message() << c.from_ms << " to " << c.to_ms);
     Canceller call(16000, {.delay_mode = 1, .metrics_mode = true, .delay_logging = true});
