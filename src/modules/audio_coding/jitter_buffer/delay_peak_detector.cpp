@@ -10,6 +10,7 @@ constexpr size_t kMaxNumPeaks = 8;
 constexpr size_t kMinPeaksToTrigger = 2;
 constexpr int kPeakHeightMs = 78;
 constexpr int kMaxPeakPeriodMs = 10000;
+constexpr int kExceptional = 3;  // times the next highest peak
 
 }  // namespace
 
@@ -24,9 +25,13 @@ void DelayPeakDetector::SetPacketAudioLength(int length_ms) {
 }
 
 int DelayPeakDetector::MaxPeakHeight() const {
-  int height = -1;
-  for (const Peak& peak : peak_history_) height = std::max(height, peak.peak_height_packets);
-  return height;
+  int highest = -1, next = -1;
+  for (const Peak& peak : peak_history_) {
+    next = std::max(next, std::min(highest, peak.peak_height_packets));
+    highest = std::max(highest, peak.peak_height_packets);
+  }
+  // A standstill among small peaks is no rule yet.
+  return next > 0 && highest > kExceptional * next ? next : highest;
 }
 
 int DelayPeakDetector::MaxPeakPeriod() const {

@@ -11,7 +11,7 @@ class DelayPeakDetector {
   void Reset();
   void SetPacketAudioLength(int length_ms);
   bool peak_found() const { return peak_found_; }
-  // -1 without peaks.
+  // -1 without peaks. One that is far higher than all others doesn't count.
   int MaxPeakHeight() const;  // packets
   int MaxPeakPeriod() const;  // ms
 

@@ -144,6 +144,25 @@ TEST_F(DelayManagerTest, RecurringPeaksRaiseTheTarget) {
   EXPECT_LT(TargetPackets(), 15);
 }
 
+TEST_F(DelayManagerTest, AStandstillAmongPeaksCountsOnceItComesBack) {
+  Receive(0);
+  int packet = 1;
+  const auto target_after_peak = [&](int ms) {
+    ReceiveOnTime(packet, 150);
+    packet += 150;
+    Wait(ms);
+    for (int i = 0; i < ms / 20; ++i) Receive(packet++);
+    ReceiveOnTime(packet, 10);
+    packet += 10;
+    return TargetPackets();
+  };
+  for (int i = 0; i < 4; ++i) target_after_peak(160);
+  EXPECT_EQ(target_after_peak(160), 8);
+  EXPECT_EQ(target_after_peak(1200), 8);
+  EXPECT_EQ(target_after_peak(160), 8);
+  EXPECT_EQ(target_after_peak(1200), 60);
+}
+
 TEST(DelayPeakDetectorTest, ForgetsPeriodsThatAreTooLong) {
   DelayPeakDetector detector;
   detector.SetPacketAudioLength(20);
