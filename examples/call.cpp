@@ -86,41 +86,54 @@ Way WayTo(uint32_t user, const CallChanges& changes) {
   return way;
 }
 
-// The engine's profile, its state and its observers belong to the process, so each user gets one.
-struct UserProcess {
-  int network, video_network, report;  // this side's ends
+// This side's ends of what connects a user's processes.
+struct UserProcesses {
+  int network, video_network;
+  std::vector<int> reports;
 };
 
-bool StartUser(const CallUser& user, const std::string& heard_file,
-               std::vector<UserProcess>* started) {
+// The engine's profile, its state and its observers belong to the process, so each user gets one,
+// and each time that he comes back another one.
+bool StartUser(CallUser user, const std::vector<Stay>& stays, const std::string& heard_file,
+               std::vector<UserProcesses>* started) {
   int network[2], video_network[2], report[2];
   if (socketpair(AF_UNIX, SOCK_SEQPACKET, 0, network) != 0 ||
-      socketpair(AF_UNIX, SOCK_SEQPACKET, 0, video_network) != 0 || pipe(report) != 0) {
+      socketpair(AF_UNIX, SOCK_SEQPACKET, 0, video_network) != 0) {
     return false;
   }
-  const pid_t process = fork();
-  if (process < 0) return false;
-  if (process == 0) {
-    close(network[0]);
-    close(video_network[0]);
-    close(report[0]);
-    for (const UserProcess& other : *started) {
-      close(other.network);
-      close(other.video_network);
+  started->push_back({network[0], video_network[0], {}});
+  for (size_t i = 0; i < stays.size(); ++i) {
+    if (pipe(report) != 0) return false;
+    const pid_t process = fork();
+    if (process < 0) return false;
+    if (process == 0) {
+      close(report[0]);
+      for (const UserProcesses& other : *started) {
+        close(other.network);
+        close(other.video_network);
+      }
+      prctl(PR_SET_PDEATHSIG, SIGKILL);  // nobody talks on when the call is ended from outside
+      user.stay = stays[i];
+      if (i > 0 && !user.trace.empty()) user.trace += "-" + std::to_string(i + 1);
+      const bool comes_back = i + 1 < stays.size();
+      Sound heard;
+      CallReport told = TakePart(user, NetworkSocket(network[1], comes_back),
+                                 NetworkSocket(video_network[1], comes_back), &heard);
+      if (i > 0) {  // the former stay has silence since its end, and this one until its begin
+        const Sound before = ReadWav(heard_file);
+        std::copy_n(before.samples.begin(), std::min(before.samples.size(), heard.samples.size()),
+                    heard.samples.begin());
+      }
+      if (!*told.problem && !WriteWav(heard_file, heard)) {
+        snprintf(told.problem, sizeof(told.problem), "%s cannot be written", heard_file.c_str());
+      }
+      _exit(write(report[1], &told, sizeof(told)) == sizeof(told) ? 0 : 1);
     }
-    prctl(PR_SET_PDEATHSIG, SIGKILL);  // nobody talks on when the call is ended from outside
-    Sound heard;
-    CallReport told =
-        TakePart(user, NetworkSocket(network[1]), NetworkSocket(video_network[1]), &heard);
-    if (!*told.problem && !WriteWav(heard_file, heard)) {
-      snprintf(told.problem, sizeof(told.problem), "%s cannot be written", heard_file.c_str());
-    }
-    _exit(write(report[1], &told, sizeof(told)) == sizeof(told) ? 0 : 1);
+    close(report[1]);
+    started->back().reports.push_back(report[0]);
   }
   close(network[1]);
   close(video_network[1]);
-  close(report[1]);
-  started->push_back({network[0], video_network[0], report[0]});
   return true;
 }
 
@@ -186,18 +199,26 @@ int main(int argc, char** argv) {
     return begin->load();
   };
   std::vector<CallUser> users;
-  std::vector<UserProcess> processes;
+  std::vector<UserProcesses> processes;
   for (int user = 1; user <= options.users; ++user) {
     const std::string number = std::to_string(user);
-    users.push_back({static_cast<uint32_t>(user), profile, options.codec,
+    users.push_back({static_cast<uint32_t>(user),
+                     profile,
+                     options.codec,
                      options.trace.empty() ? "" : options.trace + "-" + number,
-                     turns.Said(user, sentence, video.claps), video, options.out, wait_for_others});
-    if (!StartUser(users.back(), heard_file(user), &processes))
+                     turns.Said(user, sentence, video.claps),
+                     video,
+                     options.out,
+                     {},
+                     wait_for_others});
+    const std::vector<Stay> stays = options.changes.StaysOf(users.back().uid, turns.seconds);
+    if (!StartUser(users.back(), stays, heard_file(user), &processes)) {
       return Fail("no process for a user");
+    }
   }
   close(starting[1]);
   std::vector<int> sockets, video_sockets;
-  for (const UserProcess& process : processes) {
+  for (const UserProcesses& process : processes) {
     sockets.push_back(process.network);
     video_sockets.push_back(process.video_network);
   }
@@ -216,16 +237,19 @@ int main(int argc, char** argv) {
 
   std::vector<CallReport> reports(processes.size());
   for (size_t i = 0; i < reports.size(); ++i) {
-    if (read(processes[i].report, &reports[i], sizeof(CallReport)) != sizeof(CallReport)) {
-      return Fail("the process of user " + std::to_string(i + 1) + " has crashed");
+    for (const int report : processes[i].reports) {  // the last one counts
+      if (read(report, &reports[i], sizeof(CallReport)) != sizeof(CallReport)) {
+        return Fail("the process of user " + std::to_string(i + 1) + " has crashed");
+      }
+      if (*reports[i].problem) return Fail(reports[i].problem);
     }
-    if (*reports[i].problem) return Fail(reports[i].problem);
   }
   while (wait(nullptr) > 0) {
   }
 
   const auto is_there = [&](int user) {
-    return options.changes.IsThere(turns.seconds, static_cast<uint32_t>(user));
+    const auto stays = options.changes.StaysOf(static_cast<uint32_t>(user), turns.seconds);
+    return !stays.empty() && !stays.back().leaves;
   };
   for (size_t i = 0; i < reports.size(); ++i) {
     const int user = static_cast<int>(i + 1);

@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <limits>
 #include <ranges>
+#include <utility>
 
 namespace {
 
@@ -105,15 +106,28 @@ std::string CallChanges::ValueAt(double seconds, uint32_t user, std::string_view
   return "";
 }
 
-bool CallChanges::IsThere(double seconds, uint32_t user) const {
-  std::string last;
+std::vector<Stay> CallChanges::StaysOf(uint32_t user, double call_seconds) const {
+  std::vector<Stay> stays;
+  Stay stay;
+  bool is_there = true, is_first = true;
   for (const CallChange& change : changes_) {
     if (change.user != user || change.what != "presence") continue;
-    // Who comes or goes for the first time was the other way round before.
-    if (change.seconds > seconds) return last.empty() ? change.value == "off" : last == "on";
-    last = change.value;
+    const bool joins = change.value == "on";
+    if (std::exchange(is_first, false) && joins) is_there = false;  // comes later
+    if (joins == is_there) continue;
+    is_there = joins;
+    if (joins) {
+      stay.from = change.seconds;
+    } else {
+      stay.until = change.seconds;
+      stay.leaves = true;
+      if (stay.until > stay.from) stays.push_back(stay);
+      stay = {.away_from = change.seconds};
+    }
   }
-  return last != "off";
+  stay.until = call_seconds;
+  if (is_there) stays.push_back(stay);
+  return stays;
 }
 
 CallChanges CallChanges::Settled() const {

@@ -19,6 +19,13 @@ struct CallChange {
   double Number() const;  // 0 for "off"
 };
 
+// From when until when a user takes part, in seconds of the call.
+struct Stay {
+  double from = 0, until = 0;
+  double away_from = 0;  // when the stay before it has ended
+  bool leaves = false;   // before the call ends
+};
+
 // By their time.
 class CallChanges {
  public:
@@ -35,7 +42,7 @@ class CallChanges {
   std::vector<CallChange> StateAt(double seconds, uint32_t user) const;
   // Empty where nothing was changed.
   std::string ValueAt(double seconds, uint32_t user, std::string_view what) const;
-  bool IsThere(double seconds, uint32_t user) const;
+  std::vector<Stay> StaysOf(uint32_t user, double call_seconds) const;
 
  private:
   uint32_t users_;

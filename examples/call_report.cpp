@@ -89,6 +89,7 @@ void PrintVideo(int user, const VideoReport& video, double seconds, int users) {
     if (seen.pictures > 0) {
       printf("%s size: %dx%d\n", who, seen.width, seen.height);
       printf("%s PSNR: %.1f dB\n", who, Psnr(seen.difference));
+      printf("%s sharpness: %.1f dB\n", who, Psnr(seen.enlarged_difference));
       printf("%s PSNR, worst picture: %.1f dB\n", who, Psnr(seen.greatest_difference));
     }
     if (seen.shown.pictures == 0) continue;

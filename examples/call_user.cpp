@@ -4,17 +4,16 @@
 #include <sys/resource.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <mutex>
 #include <random>
 #include <string_view>
 #include <thread>
-#include <utility>
 #include <vector>
 
 #include "platform/sim_audio.h"
@@ -31,32 +30,25 @@ constexpr double kSettledSeconds = 5;  // a narrow way is known by then
 // In the engine's list, but not for speech that is sent.
 constexpr std::string_view kNeverSent[] = {"CN", "red", "DRIM"};
 
-// The engine gives packets to SendAudioPacket; a thread brings those of the others, and goes on
-// when the user leaves, who may come back with another engine.
+// The engine gives packets to SendAudioPacket; a thread brings those of the others.
 class Host final : public OrvanRTC::HostAudioTransport,
                    public OrvanRTC::HostStatsObserver,
                    public OrvanRTC::HostEventHandler {
  public:
   Host(uint32_t uid, const NetworkSocket& network) : uid_(uid), network_(network) {}
 
-  void Receive() {
-    receiver_ = std::thread([this] {
+  void ReceiveFor(OrvanRTC::AudioFacade* audio) {
+    receiver_ = std::thread([this, audio] {
       NetworkPacket packet;
       while (network_.Receive(&packet)) {
-        const std::lock_guard guard(engine_lock_);
-        if (!audio_) continue;
-        audio_->receivePacket(packet.from, packet.data, packet.length, packet.payload_type,
-                              packet.timestamp, packet.sequence_number);
+        audio->receivePacket(packet.from, packet.data, packet.length, packet.payload_type,
+                             packet.timestamp, packet.sequence_number);
       }
     });
   }
-  void ReceiveFor(OrvanRTC::AudioFacade* audio) {  // null: nobody
-    const std::lock_guard guard(engine_lock_);
-    audio_ = audio;
-  }
   void Stop() {
     network_.StopReceiving();
-    if (receiver_.joinable()) receiver_.join();
+    receiver_.join();
   }
 
   int32_t SendAudioPacket(const uint8_t* data, uint32_t length, uint8_t payload_type, int32_t,
@@ -97,7 +89,7 @@ class Host final : public OrvanRTC::HostAudioTransport,
 
   std::atomic<int32_t> packets_sent{0}, bytes_sent{0}, last_payload_type{0};
   std::atomic<int32_t> packets_late{0}, missing_frames{0}, judged_frames{0};
-  std::atomic<double> judged_from{1e18};
+  std::atomic<double> judged_from{1e18};  // seconds on the machine's clock
   std::atomic<int32_t> settled_missing_frames{0}, settled_judged_frames{0};
 
  private:
@@ -108,8 +100,6 @@ class Host final : public OrvanRTC::HostAudioTransport,
   const uint32_t uid_;
   const NetworkSocket& network_;
   std::thread receiver_;
-  std::mutex engine_lock_;
-  OrvanRTC::AudioFacade* audio_ = nullptr;
 };
 
 // Without a receiver, lines that go to a file are shown on the terminal too.
@@ -122,6 +112,12 @@ double ProcessorSeconds() {
   getrusage(RUSAGE_SELF, &usage);
   return static_cast<double>(usage.ru_utime.tv_sec + usage.ru_stime.tv_sec) +
          static_cast<double>(usage.ru_utime.tv_usec + usage.ru_stime.tv_usec) / 1e6;
+}
+
+CallReport Problem(const std::string& text) {
+  CallReport report{};
+  snprintf(report.problem, sizeof(report.problem), "%s", text.c_str());
+  return report;
 }
 
 bool SetUpDevices(int rate) {
@@ -184,19 +180,22 @@ std::string CodecNames(OrvanRTC::AudioFacade* audio) {
 
 double Percent(int part, int whole) { return whole == 0 ? -1 : 100.0 * part / whole; }
 
-// Speaks into the microphone and listens at the speaker until all is said.
-Sound TalkAndListen(const Sound& said, double begin) {
+// Speaks into the microphone and listens at the speaker. Both sounds begin with the call, in
+// seconds on the machine's clock; what is heard is silence until now.
+Sound TalkAndListen(const Sound& said, double begin, double end) {
+  const auto rate = static_cast<double>(said.rate);
   const size_t block = static_cast<size_t>(said.rate / 10);
+  const size_t length =
+      std::min(said.samples.size(), static_cast<size_t>(std::lround((end - begin) * rate)));
   std::vector<int16_t> samples(block);
-  Sound heard{said.rate, {}};
   while (SimAudio_ReadSpeaker(kSpeaker, samples.data(), static_cast<int>(block), 0) > 0) {
   }  // what was played before
-  size_t spoken = 0;
-  while (heard.samples.size() < said.samples.size()) {
+  auto spoken = static_cast<size_t>(std::max(0.0, (SecondsNow() - begin) * rate));
+  Sound heard{said.rate, std::vector<int16_t>(spoken)};
+  while (heard.samples.size() < length) {
     // The microphone's queue stays half a second ahead.
-    const size_t due = std::min(
-        said.samples.size(),
-        static_cast<size_t>((SecondsNow() - begin + 0.5) * static_cast<double>(said.rate)));
+    const size_t due =
+        std::min(said.samples.size(), static_cast<size_t>((SecondsNow() - begin + 0.5) * rate));
     if (due > spoken) {
       const int taken =
           SimAudio_WriteMic(kMicrophone, &said.samples[spoken], static_cast<int>(due - spoken));
@@ -208,96 +207,25 @@ Sound TalkAndListen(const Sound& said, double begin) {
   return heard;
 }
 
-// Somebody who comes and goes, each time with an engine of his own.
-class Member {
- public:
-  Member(const CallUser& user, const NetworkSocket& network, const NetworkSocket& video_network)
-      : user_(user),
-        trace_(createTraceService()),
-        host_(user.uid, network),
-        video_(user.uid, user.video, video_network, user.trace.empty() ? nullptr : trace_,
-               user.folder) {
-    if (user.trace.empty()) return;
-    trace_->StartTraceToFile(user.trace.c_str(), 0, 0xFFFF);
-    trace_->SetTraceCallback(&file_only_);
+// Until the user comes back. What was sent to him meanwhile is lost.
+void StayAway(double from, double until, const std::array<const NetworkSocket*, 2>& networks) {
+  for (double now = SecondsNow(); now < until; now = SecondsNow()) {
+    const double next = now < from ? from : std::min(until, now + 0.1);
+    std::this_thread::sleep_for(std::chrono::duration<double>(next - now));
+    for (const NetworkSocket* network : networks) network->Discard();
   }
-  ~Member() {
-    Leave();
-    video_.End();
-    host_.Stop();
-    trace_->Release();
-  }
-
-  // Both: empty, or why it doesn't work.
-  std::string Join();
-  std::string StartVideo(double seconds) {
-    if (!has_video_ || video_.Start(seconds)) return "";
-    return "the camera or the screen does not start; --trace FILE tells why";
-  }
-  void Leave();
-  // From the begin of the call until it ends; only what happens later than that.
-  void MakeChanges(double begin, const std::atomic<bool>& stop);
-
-  Host& host() { return host_; }
-  CallVideo& video() { return video_; }
-
- private:
-  const CallUser& user_;
-  const bool has_video_ = user_.video.width > 0;
-  OrvanRTC::TraceService* const trace_;
-  FileOnly file_only_;
-  Host host_;
-  CallVideo video_;
-  OrvanRTC::ChatEngine* engine_ = nullptr;  // null: not there
-};
-
-std::string Member::Join() {
-  engine_ = createChatEngine(user_.profile.c_str(), nullptr);
-  if (engine_->InitAudio(&host_) != 0) {
-    return "the engine's audio side does not start; --trace FILE tells why";
-  }
-  OrvanRTC::AudioFacade* const audio = engine_->GetAudioFacade();
-  // The engine would quietly take another codec in place of one that it does not know.
-  const std::string codecs = CodecNames(audio);
-  if (!user_.codec.empty() && codecs.find(" " + user_.codec + " ") == std::string::npos) {
-    return "no codec " + user_.codec + "; there are:" + codecs;
-  }
-  if (has_video_ && !video_.Join(engine_)) {
-    return "the engine's video side does not start; --trace FILE tells why";
-  }
-  audio->setTransport(&host_);
-  audio->setStatsObserver(&host_);
-  if (engine_->StartCall() != 0) return "the call does not start; --trace FILE tells why";
-  host_.ReceiveFor(audio);
-  return "";
 }
 
-void Member::Leave() {
-  if (!engine_) return;
-  host_.ReceiveFor(nullptr);  // before the engine ends, nobody may call it any more
-  if (has_video_) video_.Leave();
-  engine_->StopCall();
-  destroyChatEngine(std::exchange(engine_, nullptr));
-}
-
-void Member::MakeChanges(double begin, const std::atomic<bool>& stop) {
-  for (const CallChange& change : user_.video.changes.All()) {
-    if (change.user != user_.uid || change.seconds == 0) continue;
+void MakeChanges(const CallUser& user, double begin, const std::atomic<bool>& stop,
+                 CallVideo* video) {
+  for (const CallChange& change : user.video.changes.All()) {
+    if (change.user != user.uid || change.seconds <= user.stay.from) continue;
     while (!stop && SecondsNow() < begin + change.seconds) {
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
     if (stop) return;
     ChangeDevices(change);
-    if (change.Is("presence", "off")) {
-      Leave();
-      if (has_video_) video_.TellThatLeft();
-    } else if (change.Is("presence", "on") && !engine_) {
-      std::string problem = Join();
-      if (problem.empty()) problem = StartVideo(change.seconds);
-      if (!problem.empty()) fprintf(stderr, "call: user %u: %s\n", user_.uid, problem.c_str());
-    } else if (engine_ && has_video_) {
-      video_.Change(change);
-    }
+    if (user.video.width > 0) video->Change(change);
   }
 }
 
@@ -305,43 +233,63 @@ void Member::MakeChanges(double begin, const std::atomic<bool>& stop) {
 
 CallReport TakePart(const CallUser& user, const NetworkSocket& network,
                     const NetworkSocket& video_network, Sound* heard) {
-  CallReport report{};
-  const auto fail = [&report](const std::string& problem) {
-    snprintf(report.problem, sizeof(report.problem), "%s", problem.c_str());
-    return report;
-  };
+  double begin = 0;
+  if (user.stay.from > 0) {
+    begin = user.wait_for_others();
+    StayAway(begin + user.stay.away_from, begin + user.stay.from, {&network, &video_network});
+  }
+  if (!SetUpDevices(user.said.rate)) return Problem("the sound devices cannot be set up");
   const CallChanges& changes = user.video.changes;
-  const bool has_video = user.video.width > 0, is_there = changes.IsThere(0, user.uid);
-  if (!SetUpDevices(user.said.rate)) return fail("the sound devices cannot be set up");
-  for (const CallChange& change : changes.StateAt(0, user.uid)) ChangeDevices(change);
   const Sound spoken = WithNoise(user.said, user.uid, changes);
-
-  Member member(user, network, video_network);
-  if (has_video && !member.video().SetUp()) return fail("there is no camera or no window");
-  if (is_there) {
-    const std::string problem = member.Join();
-    if (!problem.empty()) return fail(problem);
-  }
-  member.host().Receive();
-  const double begin = user.wait_for_others();
-  if (has_video) member.video().Begin(begin);
-  if (is_there) {
-    const std::string problem = member.StartVideo(0);
-    if (!problem.empty()) return fail(problem);
+  for (const CallChange& change : changes.StateAt(user.stay.from, user.uid)) ChangeDevices(change);
+  OrvanRTC::TraceService* trace = createTraceService();
+  FileOnly file_only;
+  if (!user.trace.empty()) {
+    trace->StartTraceToFile(user.trace.c_str(), 0, 0xFFFF);
+    trace->SetTraceCallback(&file_only);
   }
 
-  std::this_thread::sleep_for(std::chrono::duration<double>(begin - SecondsNow()));
+  Host host(user.uid, network);
+  OrvanRTC::ChatEngine* engine = createChatEngine(user.profile.c_str(), nullptr);
+  if (engine->InitAudio(&host) != 0) {
+    return Problem("the engine's audio side does not start; --trace FILE tells why");
+  }
+  OrvanRTC::AudioFacade* audio = engine->GetAudioFacade();
+  // The engine would quietly take another codec in place of one that it does not know.
+  const std::string codecs = CodecNames(audio);
+  if (!user.codec.empty() && codecs.find(" " + user.codec + " ") == std::string::npos) {
+    return Problem("no codec " + user.codec + "; there are:" + codecs);
+  }
+  CallVideo video(user.uid, user.video, video_network, user.trace.empty() ? nullptr : trace,
+                  user.folder);
+  const bool has_video = user.video.width > 0;
+  if (has_video && !video.Enable(engine)) {
+    return Problem("the engine's video side does not start; --trace FILE tells why");
+  }
+  audio->setTransport(&host);
+  audio->setStatsObserver(&host);
+  if (engine->StartCall() != 0) {
+    return Problem("the call does not start; --trace FILE tells why");
+  }
+  host.ReceiveFor(audio);
+  if (user.stay.from == 0) begin = user.wait_for_others();
+  if (has_video && !video.Begin(begin, user.stay.from)) {
+    return Problem("the camera or the screen does not start; --trace FILE tells why");
+  }
+
+  CallReport report{};
+  std::this_thread::sleep_for(std::chrono::duration<double>(begin + user.stay.from - SecondsNow()));
   const double busy = ProcessorSeconds() - ThreadSeconds();
-  report.begin = SecondsNow();
-  member.host().judged_from = report.begin + user.video.judged_from;
+  report.begin = user.stay.from == 0 ? SecondsNow() : begin;
+  host.judged_from = report.begin + user.video.judged_from;
   std::atomic<bool> stop{false};
-  std::thread changer([&] { member.MakeChanges(begin, stop); });
-  *heard = TalkAndListen(spoken, report.begin);
+  std::thread changer([&] { MakeChanges(user, begin, stop, &video); });
+  const double start = SecondsNow();
+  *heard = TalkAndListen(spoken, report.begin, begin + user.stay.until);
   const double own_time = ProcessorSeconds() - ThreadSeconds() - busy;
-  const double length = SecondsNow() - report.begin;
+  const double length = SecondsNow() - start;
   stop = true;
   changer.join();
-  const Host& host = member.host();
   report.packets_sent = host.packets_sent;
   report.bytes_sent = host.bytes_sent;
   report.payload_type = host.last_payload_type;
@@ -349,12 +297,17 @@ CallReport TakePart(const CallUser& user, const NetworkSocket& network,
   report.missing_percent = Percent(host.missing_frames, host.judged_frames);
   report.settled_missing_percent = Percent(host.settled_missing_frames, host.settled_judged_frames);
 
+  host.Stop();  // before the engine ends, nobody may call it any more
   bool written = true;
   if (has_video) {
-    member.video().End();
-    report.video = member.video().Report();
-    written = member.video().WriteFiles();  // the windows as they are in the call
+    video.Stop();
+    report.video = video.Report();
+    written = video.WriteFiles();  // the windows as they are in the call
+    if (user.stay.leaves) video.TellThatLeft();
   }
   report.processor_share = (own_time - report.video.host_seconds) / length;
-  return written ? report : fail("the pictures cannot be written to " + user.folder);
+  engine->StopCall();
+  destroyChatEngine(engine);
+  trace->Release();
+  return written ? report : Problem("the pictures cannot be written to " + user.folder);
 }

@@ -7,6 +7,7 @@
 #include <functional>
 #include <string>
 
+#include "call_changes.h"
 #include "call_video.h"
 #include "simulated_network.h"
 #include "wav_file.h"
@@ -19,6 +20,7 @@ struct CallUser {
   Sound said;           // as long as the call
   VideoSettings video;
   std::string folder;  // for what was seen
+  Stay stay;           // who comes back does so as another process, which waits until then
   // Returns when everybody can, with the moment at which all begin: seconds on the machine's clock.
   std::function<double()> wait_for_others;
 };

@@ -29,6 +29,10 @@ void DrawFrame(Picture* picture) {
   }
 }
 
+PictureView ViewOf(const Picture& picture) {
+  return {picture.width, picture.height, {picture.y.data(), picture.u.data(), picture.v.data()}};
+}
+
 }  // namespace
 
 std::vector<uint32_t> CallVideo::Others() const {
@@ -39,41 +43,45 @@ std::vector<uint32_t> CallVideo::Others() const {
   return others;
 }
 
-bool CallVideo::SetUp() {
+bool CallVideo::Enable(OrvanRTC::ChatEngine* engine) {
+  if (engine->EnableVideo() != 0) return false;
+  engine_ = engine;
+  video_ = engine->GetVideoEngine();
   if (SharesScreen(uid_)) {
     // Who shows the whole screen has no windows on it.
-    return SimScreen_Set(0, 0, settings_.width, settings_.height, 96) == 0;
+    if (SimScreen_Set(0, 0, settings_.width, settings_.height, 96) != 0) return false;
+    video_->setCaptureDevice(kScreenDevice);
+  } else {
+    const SimCameraFormat format = {
+        "I420", settings_.width, settings_.height, kScenePicturesPerSecond, 1, 1};
+    camera_ = SimCamera_Plug("call-camera", "Camera of the call", "Camera", &format, 1);
+    video_->setCaptureDevice(video_->getCaptureDeviceCount() - 1);  // the one plugged in last
+    if (camera_ <= 0 || !windows_.Open(Others(), settings_.width, settings_.height)) return false;
   }
-  const SimCameraFormat format = {
-      "I420", settings_.width, settings_.height, kScenePicturesPerSecond, 1, 1};
-  camera_ = SimCamera_Plug("call-camera", "Camera of the call", "Camera", &format, 1);
-  return camera_ > 0 && windows_.Open(Others(), settings_.width, settings_.height);
-}
-
-bool CallVideo::Join(OrvanRTC::ChatEngine* engine) {
-  if (engine->EnableVideo() != 0) return false;
-  OrvanRTC::VideoEngine* const video = engine->GetVideoEngine();
-  // The camera was plugged in last.
-  video->setCaptureDevice(SharesScreen(uid_) ? kScreenDevice : video->getCaptureDeviceCount() - 1);
-  if (video->setCodecResolution(settings_.width, settings_.height) != 0) return false;
-  video->setHostVideoTransport(this);
+  if (video_->setCodecResolution(settings_.width, settings_.height) != 0) return false;
+  video_->setHostVideoTransport(this);
   registerVideoFrameObserver(this);
-  const std::unique_lock guard(engine_lock_);
-  engine_ = engine;
-  video_ = video;
   return true;
 }
 
-bool CallVideo::Start(double seconds) {
+bool CallVideo::Begin(double call_begin, double comes) {
+  call_begin_ = call_begin;
+  judged_from_ = settings_.judged_from > 0 ? call_begin + settings_.judged_from : SecondsNow();
+  sender_ = std::thread([this] { SendQueued(); });
+  receiver_ = std::thread([this] { Receive(); });
+  looker_ = std::thread([this] { Look(); });
   if (!SharesScreen(uid_)) {
     for (const uint32_t user : Others()) {
       userManagerPendingView(0, windows_.Handle(user), user);  // each binding is announced
       userManagerBindUserView(user, windows_.Handle(user), 0, 0);
     }
+    windows_.Watch(settings_.claps, call_begin, judged_from_);
   }
+  ShowScene(SceneNumber());
+  scene_thread_ = std::thread([this] { ChangeScene(); });
   bool sends = true;
   std::vector<CallChange> later;  // they need a source that runs
-  for (const CallChange& change : settings_.changes.StateAt(seconds, uid_)) {
+  for (const CallChange& change : settings_.changes.StateAt(comes, uid_)) {
     if (change.what == "camera") {
       sends = change.value == "on";
     } else if (change.what == "share") {
@@ -87,53 +95,36 @@ bool CallVideo::Start(double seconds) {
   return true;
 }
 
-void CallVideo::Leave() {
-  video_->stopCapture();
-  video_->clearHostVideoTransport();
-  registerVideoFrameObserver(nullptr);
-  const std::unique_lock guard(engine_lock_);
-  engine_ = nullptr;
-  video_ = nullptr;
-}
-
-void CallVideo::TellThatLeft() {
-  NetworkPacket packet;
-  packet.kind = PacketKind::kLeft;
-  packet.from = uid_;
-  Queue(packet);
-}
-
-void CallVideo::Begin(double call_begin) {
-  call_begin_ = call_begin;
-  judged_from_ = settings_.judged_from > 0 ? call_begin + settings_.judged_from : SecondsNow();
-  sender_ = std::thread([this] { SendQueued(); });
-  receiver_ = std::thread([this] { Receive(); });
-  looker_ = std::thread([this] { Look(); });
-  if (!SharesScreen(uid_)) windows_.Watch(settings_.claps, call_begin, judged_from_);
-  ShowScene(SceneNumber());
-  scene_thread_ = std::thread([this] { ChangeScene(); });
-}
-
-void CallVideo::End() {
-  if (!sender_.joinable()) return;
+void CallVideo::Stop() {
   end_ = SecondsNow();
   shown_ = windows_.Stop();
   stop_ = true;
+  video_->stopCapture();
   scene_thread_.join();
   {
     std::scoped_lock guard(queue_lock_, received_lock_);
     queued_.notify_one();
     received_.notify_one();
   }
+  video_->clearHostVideoTransport();
   sender_.join();
   network_.StopReceiving();
   receiver_.join();
+  registerVideoFrameObserver(nullptr);
   looker_.join();
 }
 
+void CallVideo::TellThatLeft() {
+  NetworkPacket packet;
+  packet.kind = PacketKind::kLeft;
+  packet.from = uid_;
+  network_.SendWaiting(packet);
+}
+
 // Only the number's lowest 16 bits count, which receivers know.
-void CallVideo::Draw(int64_t number, uint32_t user, Picture* picture) const {
-  Scene{settings_.width, settings_.height, settings_.film}.Draw(number, user, picture);
+void CallVideo::Draw(int64_t number, uint32_t user, bool is_window, Picture* picture) const {
+  const Scene scene{settings_.width, settings_.height, settings_.film};
+  is_window ? scene.DrawPage(number, picture) : scene.Draw(number, user, picture);
   if (settings_.claps.users > 0) {
     const auto begin = static_cast<int64_t>(call_begin_ * kScenePicturesPerSecond);
     const double seconds = static_cast<double>((number - begin) & 0xFFFF) / kScenePicturesPerSecond;
@@ -146,10 +137,11 @@ bool CallVideo::SharesWindow(uint32_t uid) const {
 }
 
 void CallVideo::ShowScene(int64_t number) {
-  Draw(number, uid_, &scene_);
-  if (SharesScreen(uid_) || page_ > 0) {
-    SimWindow_Paint(page_, 0, 0, scene_.width, scene_.height, ToPixels(scene_).data());
-    if (SharesScreen(uid_)) return;
+  const int window = page_;
+  Draw(number, uid_, window > 0, &scene_);
+  if (SharesScreen(uid_) || window > 0) {
+    SimWindow_Paint(window, 0, 0, scene_.width, scene_.height, ToPixels(scene_).data());
+    return;
   }
   std::vector<uint8_t>& bytes = scene_.y;  // the next scene has room there, too
   bytes.reserve(bytes.size() + 2 * scene_.u.size());
@@ -169,8 +161,7 @@ void CallVideo::ChangeScene() {
         static_cast<double>(next) / kScenePicturesPerSecond - SecondsNow()));
     ShowScene(next);
     if (SecondsNow() < next_care) continue;
-    const std::shared_lock guard(engine_lock_);
-    if (video_) video_->checkRemoteUsers();
+    video_->checkRemoteUsers();
     next_care = SecondsNow() + kCareSeconds;
   }
   host_seconds_ += ThreadSeconds();
@@ -279,8 +270,6 @@ void CallVideo::SendQueued() {
 void CallVideo::Receive() {
   NetworkPacket packet;
   while (network_.Receive(&packet)) {
-    const std::shared_lock guard(engine_lock_);
-    if (!video_) continue;
     if (packet.kind == PacketKind::kLeft) {
       engine_->setIntParameter("che.video.peer.stop_render", static_cast<int32_t>(packet.from));
     } else if (packet.kind == PacketKind::kMessage) {
@@ -324,24 +313,24 @@ void CallVideo::Look() {
     guard.unlock();
     const auto& [uid, picture] = received;
     const int number = ReadPictureNumber(picture);
-    Draw(number, uid, &original);
     const bool is_window = SharesWindow(uid);
+    Draw(number, uid, is_window, &original);
     if (is_window || SharesScreen(uid)) original = AsOnScreen(original);
     if (is_window) DrawFrame(&original);
-    const bool is_smaller = picture.width != original.width || picture.height != original.height;
-    if (is_smaller) {
-      Resize({original.width,
-              original.height,
-              {original.y.data(), original.u.data(), original.v.data()}},
-             picture.width, picture.height, &resized);
+    double difference = LumaDifference(picture, original), enlarged_difference = difference;
+    if (picture.width != original.width || picture.height != original.height) {
+      Resize(ViewOf(original), picture.width, picture.height, &resized);
+      difference = LumaDifference(picture, resized);
+      Resize(ViewOf(picture), original.width, original.height, &resized);
+      enlarged_difference = LumaDifference(original, resized);
     }
-    const double difference = LumaDifference(picture, is_smaller ? resized : original);
     Seen& seen = seen_[uid];
     if (SecondsNow() >= judged_from_) {
       ++seen.figures.pictures;
       seen.figures.width = picture.width;
       seen.figures.height = picture.height;
       seen.figures.difference += difference;
+      seen.figures.enlarged_difference += enlarged_difference;
       seen.figures.greatest_difference = std::max(seen.figures.greatest_difference, difference);
     }
     if (trace_) {
@@ -386,6 +375,7 @@ VideoReport CallVideo::Report() const {
     if (uid < 1 || uid > kMostCallUsers) continue;
     report.seen[uid - 1] = seen.figures;
     report.seen[uid - 1].difference /= std::max(seen.figures.pictures, 1);
+    report.seen[uid - 1].enlarged_difference /= std::max(seen.figures.pictures, 1);
   }
   for (const auto& [uid, shown] : shown_) report.seen[uid - 1].shown = shown;
   return report;

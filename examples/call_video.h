@@ -12,7 +12,6 @@
 #include <map>
 #include <memory>
 #include <mutex>
-#include <shared_mutex>
 #include <string>
 #include <thread>
 #include <vector>
@@ -41,6 +40,7 @@ struct SeenVideo {
   int32_t pictures;            // decoded
   int32_t width, height;       // of the last one
   double difference;           // mean of LumaDifference
+  double enlarged_difference;  // the same, once small ones have been enlarged to what was filmed
   double greatest_difference;  // of a single picture
   ShownVideo shown;            // in the window
 };
@@ -55,7 +55,7 @@ struct VideoReport {
 
 // The engine gives packets and messages to be sent; one thread sends them, another one brings those
 // of the others. A third one changes what there is to film, a fourth one looks at what was
-// received. They go on when the user leaves, who may come back with another engine.
+// received.
 class CallVideo final : public OrvanRTC::HostVideoTransport, public OrvanRTC::VideoFrameObserver {
  public:
   // A trace gets a line for each picture; it may be null.
@@ -63,23 +63,17 @@ class CallVideo final : public OrvanRTC::HostVideoTransport, public OrvanRTC::Vi
             OrvanRTC::TraceService* trace, const std::string& folder)
       : uid_(uid), settings_(settings), network_(network), trace_(trace), folder_(folder) {}
 
-  // Camera and windows. False when there can be none.
-  bool SetUp();
-  // From now on there is something to film. The call's begin is in seconds on the machine's clock.
-  void Begin(double call_begin);
-  void End();
-  // After End. False when a file cannot be written.
+  // Between InitAudio and StartCall.
+  bool Enable(OrvanRTC::ChatEngine* engine);
+  // False when nothing can be filmed. The call's begin is in seconds on the machine's clock, the
+  // other one says when the user comes, in seconds of the call.
+  bool Begin(double call_begin, double comes);
+  void Change(const CallChange& change);
+  void Stop();          // before the engine ends
+  void TellThatLeft();  // to the others' hosts; after Stop
+  // After Stop. False when a file cannot be written.
   bool WriteFiles();
   VideoReport Report() const;
-
-  // Between InitAudio and StartCall. False when the engine refuses.
-  bool Join(OrvanRTC::ChatEngine* engine);
-  // Pictures leave, if the user sends any at this second of the call. False when nothing can be
-  // filmed.
-  bool Start(double seconds);
-  void Change(const CallChange& change);
-  void Leave();  // before the engine ends
-  void TellThatLeft();
 
   int32_t SendVideoPacket(const OrvanRTC::VideoPacketInfo* packet) override;
   int32_t SendVideoMessage(uint32_t uid, const uint8_t* data, uint32_t length) override;
@@ -97,7 +91,8 @@ class CallVideo final : public OrvanRTC::HostVideoTransport, public OrvanRTC::Vi
     std::unique_ptr<ClipFile> clip;
   };
 
-  void Draw(int64_t number, uint32_t user, Picture* picture) const;  // what is filmed
+  // What is filmed, or what stands in the shared window.
+  void Draw(int64_t number, uint32_t user, bool is_window, Picture* picture) const;
   // The whole screen, all the time.
   bool SharesScreen(uint32_t uid) const { return settings_.screens >> (uid - 1) & 1; }
   bool SharesWindow(uint32_t uid) const;  // at this moment
@@ -115,8 +110,7 @@ class CallVideo final : public OrvanRTC::HostVideoTransport, public OrvanRTC::Vi
   const VideoSettings settings_;
   const NetworkSocket& network_;
   OrvanRTC::TraceService* const trace_;
-  const std::string folder_;       // for what was seen
-  std::shared_mutex engine_lock_;  // whoever calls the engine from a thread that outlives it
+  const std::string folder_;  // for what was seen
   OrvanRTC::ChatEngine* engine_ = nullptr;
   OrvanRTC::VideoEngine* video_ = nullptr;
   int camera_ = 0;

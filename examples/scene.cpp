@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <random>
 #include <span>
 #include <sstream>
 #include <string_view>
@@ -159,5 +160,34 @@ void Scene::Draw(int64_t number, uint32_t user, Picture* picture) const {
   }
   // The film's place follows from the 16 bits, too, so that receivers find it.
   Resize(film->At(static_cast<double>(bits) / kScenePicturesPerSecond), width, height, picture);
+  DrawPictureNumber(bits, picture);
+}
+
+void Scene::DrawPage(int64_t number, Picture* picture) const {
+  constexpr int kPicturesOfPage = 20 * kScenePicturesPerSecond;
+  constexpr int kLine = 17, kLetter = 7, kMargin = 20;
+  constexpr uint8_t kPaper = 235, kInk = 16;
+  const int bits = static_cast<int>(number & 0xFFFF);
+  const auto columns = static_cast<size_t>(width), rows = static_cast<size_t>(height);
+  picture->width = width;
+  picture->height = height;
+  picture->y.assign(columns * rows, kPaper);
+  picture->u.assign(Half(width) * Half(height), 128);
+  picture->v = picture->u;
+  std::minstd_rand random(static_cast<unsigned>(bits / kPicturesOfPage + 1));
+  for (int top = height / 6; top + kLine < height - height / 12; top += kLine) {
+    for (int left = kMargin; left + kLetter < width - kMargin; left += kLetter) {
+      // Each letter has 3 x 5 dots of 2 x 2 samples, and some are spaces.
+      unsigned dots = static_cast<unsigned>(random() & random()) >> 4;
+      if (random() % 5 == 0) continue;
+      for (int i = 0; i < 15; ++i, dots >>= 1) {
+        if ((dots & 1) == 0) continue;
+        const size_t at = static_cast<size_t>((top + 2 * (i / 3)) * width + left + 2 * (i % 3));
+        for (const size_t dot : {at, at + 1, at + columns, at + columns + 1}) {
+          picture->y[dot] = kInk;
+        }
+      }
+    }
+  }
   DrawPictureNumber(bits, picture);
 }

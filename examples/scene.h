@@ -45,6 +45,7 @@ struct Scene {
   const Film* film;  // null or not open: the drawn picture
 
   void Draw(int64_t number, uint32_t user, Picture* picture) const;
+  void DrawPage(int64_t number, Picture* picture) const;  // of text, turned now and then
 };
 
 #endif  // EXAMPLES_SCENE_H_

@@ -1,6 +1,7 @@
 // The network's single loop: take what was sent, deliver what is due.
 #include "simulated_network.h"
 
+#include <errno.h>
 #include <poll.h>
 #include <sys/socket.h>
 
@@ -167,10 +168,26 @@ bool NetworkSocket::SendWaiting(const NetworkPacket& packet) const {
 }
 
 bool NetworkSocket::Receive(NetworkPacket* packet) const {
-  return recv(descriptor_, packet, sizeof(*packet), 0) > 0;
+  constexpr int kPatienceMs = 100;
+  while (!stopped_) {
+    const ssize_t size = recv(descriptor_, packet, sizeof(*packet), MSG_DONTWAIT);
+    if (size >= 0 || errno != EAGAIN) return size > 0;
+    pollfd file = {descriptor_, POLLIN, 0};
+    poll(&file, 1, kPatienceMs);
+  }
+  return false;
 }
 
-void NetworkSocket::StopReceiving() const { shutdown(descriptor_, SHUT_RD); }
+void NetworkSocket::StopReceiving() const {
+  stopped_ = true;
+  if (!others_follow_) shutdown(descriptor_, SHUT_RD);
+}
+
+void NetworkSocket::Discard() const {
+  char none;
+  while (recv(descriptor_, &none, 1, MSG_DONTWAIT) > 0) {
+  }
+}
 
 std::vector<int> RunNetwork(const std::vector<int>& sockets, const NetworkSettings& settings,
                             HomeLines* lines) {

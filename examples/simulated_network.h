@@ -5,6 +5,7 @@
 
 #include <chat_engine/video_engine.h>
 
+#include <atomic>
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
@@ -97,14 +98,19 @@ struct NetworkSettings {
 // One end of a connection to the network; used by one user's process.
 class NetworkSocket {
  public:
-  explicit NetworkSocket(int descriptor) : descriptor_(descriptor) {}
+  // Other processes may use it later.
+  explicit NetworkSocket(int descriptor, bool others_follow = false)
+      : descriptor_(descriptor), others_follow_(others_follow) {}
   bool Send(const NetworkPacket& packet) const;         // false, and it is lost, without room
   bool SendWaiting(const NetworkPacket& packet) const;  // false when the network is gone
   bool Receive(NetworkPacket* packet) const;            // waits; false after StopReceiving
   void StopReceiving() const;
+  void Discard() const;  // what waits to be received
 
  private:
-  int descriptor_;
+  const int descriptor_;
+  const bool others_follow_;
+  mutable std::atomic<bool> stopped_{false};
 };
 
 // Carries packets from each socket to all others, or to the one they name, until every user has
