@@ -28,12 +28,13 @@ void CopyPlane(const uint8_t* from, int stride, int width, int height, std::vect
 }  // namespace
 
 void DrawPictureNumber(int number, Picture* picture) {
-  for (int y = 0; y < BlockHeight(picture->height); ++y) {
-    uint8_t* row = &picture->y[static_cast<size_t>(y) * static_cast<size_t>(picture->width)];
-    for (int x = 0; x < picture->width; ++x) {
-      const int bit = kNumberBits - 1 - x * kNumberBits / picture->width;
-      row[x] = number >> bit & 1 ? kWhite : kBlack;
-    }
+  uint8_t* const first = picture->y.data();
+  for (int x = 0; x < picture->width; ++x) {
+    const int bit = kNumberBits - 1 - x * kNumberBits / picture->width;
+    first[x] = number >> bit & 1 ? kWhite : kBlack;
+  }
+  for (int y = 1; y < BlockHeight(picture->height); ++y) {
+    std::copy_n(first, picture->width, first + static_cast<ptrdiff_t>(y) * picture->width);
   }
 }
 
@@ -50,10 +51,13 @@ void DrawTestPicture(int width, int height, int number, uint32_t user, Picture* 
   const int left = number * 4 % std::max(1, width - side);
   // The height tells users apart by brightness alone.
   const int top = (height - side) / 2 + (static_cast<int>(user % 8) - 4) * height / 24;
+  std::vector<uint8_t> slope(columns);
+  for (int x = 0; x < width; ++x)
+    slope[static_cast<size_t>(x)] = static_cast<uint8_t>(60 * x / width);
   for (int y = 0; y < height; ++y) {
     uint8_t* row = &picture->y[static_cast<size_t>(y) * columns];
-    for (int x = 0; x < width; ++x)
-      row[x] = static_cast<uint8_t>(60 + 60 * x / width + 50 * y / height);
+    const int brightness = 60 + 50 * y / height;
+    for (size_t x = 0; x < columns; ++x) row[x] = static_cast<uint8_t>(brightness + slope[x]);
     if (y >= top && y < top + side) std::fill_n(row + left, std::min(side, width), kWhite);
   }
   DrawPictureNumber(number, picture);

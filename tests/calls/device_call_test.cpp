@@ -1,6 +1,4 @@
 // A call on devices that keep their pace, are pulled out, or belong to the host.
-// The long runs are started by hand: device_call_test --gtest_also_run_disabled_tests
-//   --gtest_filter='*DISABLED*'
 #include <gtest/gtest.h>
 #include <malloc.h>
 
@@ -123,9 +121,8 @@ int64_t WrongBlocks(int seconds) {
 }
 
 TEST(DeviceCall, KeepsPace) {
-  EXPECT_TRUE(SucceedsOnce([] { return WrongBlocks(3) == 0; }));
+  EXPECT_TRUE(SucceedsOnce([] { return WrongBlocks(kIsRealTime ? 3 : 60) == 0; }));
 }
-TEST(DeviceCall, DISABLED_KeepsPaceForAMinute) { EXPECT_EQ(WrongBlocks(60), 0); }
 
 // The time until the tone comes out of the speaker, or -1 after 3 s.
 int64_t MsUntilHeard(int hz) {
@@ -183,10 +180,7 @@ bool ChangeMicrophones(int times) {
 }
 
 TEST(DeviceCall, GoesOnWithAnotherMicrophone) {
-  EXPECT_TRUE(SucceedsOnce([] { return ChangeMicrophones(1); }));
-}
-TEST(DeviceCall, DISABLED_GoesOnWithAnotherMicrophoneTenTimes) {
-  EXPECT_TRUE(ChangeMicrophones(10));
+  EXPECT_TRUE(SucceedsOnce([] { return ChangeMicrophones(kIsRealTime ? 1 : 10); }));
 }
 
 // Somebody else, who hums on and on whatever the host does.

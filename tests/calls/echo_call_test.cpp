@@ -1,5 +1,4 @@
 // Whole calls over loudspeaker and microphone in one room: A must not hear itself come back from B.
-// The long ones run by hand: echo_call_test --gtest_also_run_disabled_tests
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -104,8 +103,6 @@ std::unique_ptr<TwoEngineCall> Call(const std::string& echo_control, const Rooms
   return std::make_unique<TwoEngineCall>(a, b, kShortCall);
 }
 
-bool HasLostSound(TwoEngineCall& call) { return call.b().figures.at(kBoth.to).lost_blocks > 0; }
-
 TEST(EchoCallTest, TheOtherSideDoesNotComeBack) {
   const struct {
     const char* name;
@@ -135,17 +132,8 @@ TEST(EchoCallTest, TheOtherSideDoesNotComeBack) {
   const double plain_speech = speech_level(*plain);
   ASSERT_GT(plain_echo, 50) << "there must be an echo to begin with";
 
-  bool is_busy = false;
   for (size_t i = 0; i < calls.size(); ++i) {
     SCOPED_TRACE(kCases[i].name);
-    // Echo control has to find its way again after lost sound, which is another matter.
-    for (int attempt = 0; attempt < 3 && HasLostSound(*calls[i]); ++attempt) {
-      calls[i] = Call(kCases[i].echo_control, kCases[i].rooms, kCases[i].codec_of_a);
-    }
-    if (HasLostSound(*calls[i])) {
-      is_busy = true;
-      continue;
-    }
     const std::vector<int16_t>& heard = calls[i]->a().heard;
     const double echo = LevelDb(heard, kOnlyA), speech = speech_level(*calls[i]);
     const double likeness = Likeness(b_said, heard, kBoth);
@@ -162,11 +150,10 @@ TEST(EchoCallTest, TheOtherSideDoesNotComeBack) {
            kCases[i].name, plain_echo - echo, speech - plain_speech, likeness, loss,
            b.echo_delay_offset_ms);
   }
-  if (is_busy) GTEST_SKIP() << "The machine was too busy for some of the calls.";
 }
 
 // As when a device buffers anew. The canceller's own test has more such moves, without devices.
-TEST(EchoCallTest, DISABLED_FindsTheEchoThatMovesInMidCall) {
+TEST(EchoCallTest, FindsTheEchoThatMovesInMidCall) {
   const struct { int from_ms, to_ms; } kCases[] = {{60, 100}, {60, 140}, {60, 10}, {200, 60}};
   const CallSide a{
       .profile = Profile(R"("aecOn": true)"), .said = Say("it", {{0.5, 39}}), .rooms = {}};
@@ -185,9 +172,8 @@ TEST(EchoCallTest, DISABLED_FindsTheEchoThatMovesInMidCall) {
     for (double from = 20; from < 38.5; from += 0.5) {
       if (LevelDb(heard, {from, from + 0.5}) > 45) gone = from + 0.5;
     }
-    printf("%d to %d ms: echo gone after %.1f s, offset %d to %d ms, %d blocks lost\n",
-           kCases[i].from_ms, kCases[i].to_ms, gone - 20, b[18].echo_delay_offset_ms,
-           b[38].echo_delay_offset_ms, b[38].lost_blocks);
+    printf("%d to %d ms: echo gone after %.1f s, offset %d to %d ms\n", kCases[i].from_ms,
+           kCases[i].to_ms, gone - 20, b[18].echo_delay_offset_ms, b[38].echo_delay_offset_ms);
     EXPECT_LT(LevelDb(heard, {16, 20}), 40);
     EXPECT_LT(LevelDb(heard, {21.5, 38.5}), 40);
   }

@@ -32,8 +32,7 @@ class Ear final : public AudioFrameObserver {
   bool OnUserFrame(uint32_t uid, AudioFrameInfo& frame) override {
     if (uid != kGoodUser) return true;
     if (heard.samples.empty()) {
-      // Begins with the first packet, and on a busy machine some blocks are never asked for. So
-      // that it still lies behind what was said:
+      // Begins with the first packet. So that it still lies behind what was said:
       heard.rate = frame.sample_rate_hz;
       heard.samples.resize(static_cast<size_t>(heard.rate * 7 / 10));
     }
@@ -171,7 +170,7 @@ void Attack(const std::string& profile, int count, double seconds) {
   Mirror mirror;
   std::atomic<int> sent{0};
   double spoken = 0;
-  int lost_blocks = 0, seconds_seen = 0, wrong_pictures = 0;
+  int seconds_seen = 0, wrong_pictures = 0;
   Sound said;
   {
     CallRoom room(profile, {16000, 16000}, {.delay_ms = 20});
@@ -218,21 +217,15 @@ void Attack(const std::string& profile, int count, double seconds) {
     attack.join();
     mirror.End();
     said = talker.Said();
-    lost_blocks = SimAudio_Gaps(victim.speaker.c_str());
   }
   // The whole time, in pieces in which the delay stays what it is.
   int understood = 0, pieces = 0;
   for (double from = 2; from + 3 < std::min(spoken, 119.0); from += 2, ++pieces) {
     understood += CompareSpeech(said, ear.heard, from, 2).is_understood;
   }
-  printf(
-      "%d packets, %d of %d pieces understood, %d blocks lost to other programs, pictures in %d "
-      "of %.0f seconds, %d wrong ones\n",
-      sent.load(), understood, pieces, lost_blocks, seconds_seen, spoken - 2, wrong_pictures);
-  // With more than that, what was heard no longer lies behind what was said.
-  if (lost_blocks < 50) {
-    EXPECT_GE(understood, pieces * 9 / 10);
-  }
+  printf("%d packets, %d of %d pieces understood, pictures in %d of %.0f seconds, %d wrong ones\n",
+         sent.load(), understood, pieces, seconds_seen, spoken - 2, wrong_pictures);
+  EXPECT_GE(understood, pieces * 9 / 10);
   EXPECT_GE(seconds_seen, (spoken - 2) * 8 / 10);
   EXPECT_EQ(wrong_pictures, 0);
 }

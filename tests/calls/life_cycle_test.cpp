@@ -14,6 +14,7 @@
 #include "platform/sim_audio.h"
 #include "platform/sim_camera.h"
 #include "platform/sim_desktop.h"
+#include "tests/attempts.h"
 #include "tests/chat_engine/video/packet_loop.h"
 
 namespace OrvanRTC {
@@ -242,8 +243,7 @@ void DoEverythingAtOnce(double seconds) {
   EXPECT_TRUE(pictures.GoOn());
 }
 
-TEST(LifeCycle, EverythingAtOnce) { DoEverythingAtOnce(4); }
-TEST(LifeCycle, DISABLED_EverythingAtOnceForLong) { DoEverythingAtOnce(60); }
+TEST(LifeCycle, EverythingAtOnce) { DoEverythingAtOnce(kIsRealTime ? 4 : 20); }
 
 }  // namespace
 }  // namespace OrvanRTC

@@ -10,7 +10,6 @@
 
 #include "loop_host.h"
 #include "platform/sim_audio.h"
-#include "tests/attempts.h"
 
 namespace OrvanRTC {
 namespace {
@@ -49,8 +48,7 @@ double ShareOfEqualBlocks(const std::vector<int16_t>& said, const std::vector<in
   return all ? static_cast<double>(equal) / all : 0;
 }
 
-// Whether as many packets were sent as there was time for, and the sound came back as it was.
-void Carry(bool* in_time) {
+TEST(LoopCall, CarriesItsSoundBitByBit) {
   LoopHost host(kLoopProfile);
   ASSERT_EQ(host.engine->InitAudio(&host), 0);
   ASSERT_EQ(host.engine->GetAudioFacade()->setCodec(1), 0);
@@ -75,22 +73,11 @@ void Carry(bool* in_time) {
   }
   EXPECT_EQ(host.last_uid, 2u);
   EXPECT_EQ(stats.recorded_blocks, 0) << "nothing passes the processing";
-  const double equal = ShareOfEqualBlocks(host.Said(), host.Heard());
-  printf("%zu packets, %d sent, %d received, %.0f %% equal in the time of %d blocks\n", sent.size(),
-         stats.sent_packets, stats.received_packets, 100 * equal, static_cast<int>(blocks));
-  *in_time = equal > 0.5;
+  EXPECT_GT(ShareOfEqualBlocks(host.Said(), host.Heard()), 0.9);
   for (const int64_t count : {static_cast<int64_t>(sent.size()), int64_t{stats.sent_packets},
                               int64_t{stats.received_packets}}) {
-    *in_time &= std::abs(count - blocks) <= 6;
+    EXPECT_NEAR(count, blocks, 3);
   }
-}
-
-TEST(LoopCall, CarriesItsSoundBitByBit) {
-  EXPECT_TRUE(SucceedsOnce([] {
-    bool in_time = false;
-    Carry(&in_time);
-    return in_time;
-  }));
 }
 
 TEST(LoopCall, SendsSilkByDefaultAndRepeatsFrames) {
@@ -106,14 +93,10 @@ TEST(LoopCall, SendsSilkByDefaultAndRepeatsFrames) {
   EXPECT_EQ(host.engine->setIntParameter("che.audio.frame.number", 3), 0);
   EXPECT_EQ(host.engine->setIntParameter("che.audio.interleave.number", 2), 0);
   Sleep(200);
-  std::vector<SentPacket> sent;
-  EXPECT_TRUE(SucceedsOnce([&] {
-    host.TakeSent();
-    const auto begin = Clock::now();
-    Sleep(1000);
-    sent = host.TakeSent();
-    return std::abs(static_cast<int64_t>(sent.size()) - MsSince(begin) / 20) <= 3;
-  })) << "one new frame each 20 ms";
+  host.TakeSent();
+  Sleep(1000);
+  const std::vector<SentPacket> sent = host.TakeSent();
+  EXPECT_NEAR(sent.size(), 50, 1) << "one new frame each 20 ms";
   host.End();
   for (size_t i = 1; i < sent.size(); ++i) {
     ASSERT_EQ(sent[i].data[2], 0x32);
@@ -137,13 +120,10 @@ TEST(LoopCall, MutesAndGoesOnWithTheNextNumber) {
   ASSERT_TRUE(host.Begin());
   Sleep(200);
   host.engine->setBoolParameter("che.audio.mute_me", true);
-  std::vector<SentPacket> before = host.TakeSent();
-  EXPECT_TRUE(SucceedsOnce([&] {
-    Sleep(200);
-    const std::vector<SentPacket> more = host.TakeSent();  // was under way
-    if (!more.empty()) before = more;
-    return more.empty();
-  }));
+  Sleep(50);  // for what was under way
+  const std::vector<SentPacket> before = host.TakeSent();
+  Sleep(200);
+  EXPECT_TRUE(host.TakeSent().empty());
   EXPECT_EQ(host.engine->setBoolParameter("che.audio.restart", true), 0);
   Sleep(200);
   EXPECT_TRUE(host.TakeSent().empty()) << "still muted after a restart";
@@ -231,12 +211,10 @@ TEST(LoopCall, SpeaksAgainOnceBackOnStage) {
     ASSERT_TRUE(host.Begin());
     for (const int32_t stage : {1, 0}) {
       host.engine->setIntParameter("che.universal.specific.mode", 2);
-      EXPECT_TRUE(SucceedsOnce([&] {
-        Sleep(100);
-        host.TakeSent();  // was under way
-        Sleep(200);
-        return host.TakeSent().empty();
-      }));
+      Sleep(100);
+      host.TakeSent();  // was under way
+      Sleep(200);
+      EXPECT_TRUE(host.TakeSent().empty());
       host.engine->setIntParameter("che.universal.specific.mode", stage);
       EXPECT_FALSE(NextSent(host).empty()) << stage;
     }

@@ -16,7 +16,6 @@
 #include "chat_engine/file/audio_file.h"
 #include "direct_host.h"
 #include "platform/sim_audio.h"
-#include "tests/attempts.h"
 #include "tools/recorded_speech.h"
 
 namespace OrvanRTC {
@@ -204,40 +203,35 @@ TEST_F(RecordingCallTest, IsAnAacFileThatOthersCanPlay) {
 }
 
 TEST_F(RecordingCallTest, DumpsShowTheEchoAndItsEnd) {
-  constexpr int kAttempts = 5;
   constexpr double kSeconds = 10;
   AddDevices(16000);
   StartCall("L16", R"("aecOn": true, "nsOn": true, "agcOn": false)", 6);
   ASSERT_EQ(engine_->GetAudioFacade()->setCodec(1), 0);
   SimAudio_SetEcho(kMicrophone, kSpeaker, 60, 0.5f);
-  const Sound far = RecordedSpeech("it", kAttempts * kSeconds + 2), near(far.size());
+  const Sound far = RecordedSpeech("it", kSeconds + 2), near(far.size());
   Talk(near, far, 1);
-  // Sound that a busy machine loses moves the echo, which has to be found again.
-  const auto is_cancelled = [&] {
-    EXPECT_EQ(engine_->setStringParameter("che.audio.start_debug_recording", "any"), 0);
-    Talk(near, far, kSeconds);
-    EXPECT_EQ(engine_->setBoolParameter("che.audio.stop_debug_recording", true), 0);
-    // The median of half a second: the canceller may lose its way for a moment.
-    double level_db[3], seconds[3];
-    const char* const names[] = {"far_in.pcm", "near_in.pcm", "near_out.pcm"};
-    for (int i = 0; i < 3; ++i) {
-      const Sound dump = SamplesOf(ReadFile(names[i]));
-      seconds[i] = static_cast<double>(dump.size()) / rate_;
-      std::vector<double> levels = {0};
-      const size_t part = static_cast<size_t>(rate_ / 2);
-      for (size_t at = 0; at + part <= dump.size(); at += part) {
-        double sum = 1;
-        for (size_t k = at; k < at + part; ++k) sum += static_cast<double>(dump[k]) * dump[k];
-        levels.push_back(10 * std::log10(sum / static_cast<double>(part)));
-      }
-      std::sort(levels.begin(), levels.end());
-      level_db[i] = levels[levels.size() / 2];
-      printf("%s: %.2f s, %.0f dB\n", names[i], seconds[i], level_db[i]);
+  EXPECT_EQ(engine_->setStringParameter("che.audio.start_debug_recording", "any"), 0);
+  Talk(near, far, kSeconds);
+  EXPECT_EQ(engine_->setBoolParameter("che.audio.stop_debug_recording", true), 0);
+  // The median of half a second: the canceller may lose its way for a moment.
+  double level_db[3];
+  const char* const names[] = {"far_in.pcm", "near_in.pcm", "near_out.pcm"};
+  for (int i = 0; i < 3; ++i) {
+    const Sound dump = SamplesOf(ReadFile(names[i]));
+    EXPECT_NEAR(static_cast<double>(dump.size()) / rate_, kSeconds, 0.1) << names[i];
+    std::vector<double> levels = {0};
+    const size_t part = static_cast<size_t>(rate_ / 2);
+    for (size_t at = 0; at + part <= dump.size(); at += part) {
+      double sum = 1;
+      for (size_t k = at; k < at + part; ++k) sum += static_cast<double>(dump[k]) * dump[k];
+      levels.push_back(10 * std::log10(sum / static_cast<double>(part)));
     }
-    return std::ranges::all_of(seconds, [&](double s) { return std::abs(s - kSeconds) < 0.1; }) &&
-           level_db[0] > 50 && level_db[1] > level_db[0] - 20 && level_db[2] < level_db[1] - 15;
-  };
-  EXPECT_TRUE(SucceedsOnce(is_cancelled, kAttempts));
+    std::sort(levels.begin(), levels.end());
+    level_db[i] = levels[levels.size() / 2];
+  }
+  EXPECT_GT(level_db[0], 50);
+  EXPECT_GT(level_db[1], level_db[0] - 20);
+  EXPECT_LT(level_db[2], level_db[1] - 15);
 }
 
 }  // namespace

@@ -70,7 +70,6 @@ void SetUpDevices() {
 CallExperience TakePart(const CallSide& side, double seconds, OrvanRTC::ChatEngine* engine) {
   CallExperience experience;
   size_t spoken = 0, room = 0;
-  int32_t lost_blocks = 0;
   int16_t samples[10 * kBlock];
   const auto begin = std::chrono::steady_clock::now();
   for (double now = 0; now < seconds;) {
@@ -89,12 +88,10 @@ CallExperience TakePart(const CallSide& side, double seconds, OrvanRTC::ChatEngi
     const int read = SimAudio_ReadSpeaker(kSpeaker, samples, 10 * kBlock, 20);
     if (read > 0) experience.heard.insert(experience.heard.end(), samples, samples + read);
     if (now >= static_cast<double>(experience.figures.size() + 1)) {
-      lost_blocks += SimAudio_Gaps(kMicrophone) + SimAudio_Gaps(kSpeaker);
       OrvanRTC::ChatEngineStats stats;
       engine->GetStatistics(&stats);
       experience.figures.push_back({SimAudio_Volume(kSpeaker), SimAudio_Volume(kMicrophone),
-                                    stats.echo_return_loss_db, stats.echo_delay_offset_ms,
-                                    lost_blocks});
+                                    stats.echo_return_loss_db, stats.echo_delay_offset_ms});
     }
   }
   return experience;

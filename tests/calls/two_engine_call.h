@@ -33,7 +33,6 @@ struct CallExperience {
     float speaker_db, microphone_db;  // volumes of the devices
     int32_t echo_return_loss_db;      // as the engine states it
     int32_t echo_delay_offset_ms;
-    int32_t lost_blocks;  // of 10 ms, since the start, because the machine was busy elsewhere
   };
   std::vector<Figures> figures;  // once a second; the first is of second 1
 };

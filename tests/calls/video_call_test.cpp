@@ -8,10 +8,7 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
-#include <set>
 #include <string>
-
-#include "../attempts.h"
 
 namespace OrvanRTC {
 namespace {
@@ -22,7 +19,7 @@ struct Scenario {
   const char* profile;    // members of "audioEngine"
   const char* codec;      // as it is printed
   double least_psnr;      // dB, of the worst picture: a broken one falls far below
-  double least_pictures;  // received a second; a busy machine has fewer than it should
+  double least_pictures;  // received a second
   int users = 2;
 };
 
@@ -51,37 +48,24 @@ std::map<std::string, std::string> Call(const Scenario& scenario) {
   return figures;
 }
 
-// The figures that are not as they should be.
-std::set<std::string> Judge(const Scenario& scenario) {
-  std::map<std::string, std::string> figures = Call(scenario);
-  if (figures.empty()) return {"no figures: the call failed"};
-  std::set<std::string> wrong;
-  const auto expect = [&](bool good, const std::string& figure) {
-    if (good) return;
-    printf("%s: %s\n", figure.c_str(), figures[figure].c_str());
-    wrong.insert(figure);
-  };
-  const auto number = [&](const std::string& figure) { return atof(figures[figure].c_str()); };
-  for (int user = 1; user <= scenario.users; ++user) {
-    const std::string own = "user " + std::to_string(user);
-    expect(figures[own + " video codec"] == scenario.codec, own + " video codec");
-    for (int other = 1; other <= scenario.users; ++other) {
-      if (other == user) continue;
-      const std::string from = own + " from user " + std::to_string(other);
-      const std::string psnr = from + " PSNR, worst picture";
-      const std::string pictures = from + " pictures received a second";
-      expect(number(psnr) >= scenario.least_psnr, psnr);
-      expect(number(pictures) >= scenario.least_pictures, pictures);
-      expect(figures[from + " understood"] == "yes", from + " understood");
-    }
-  }
-  return wrong;
-}
-
 class VideoCall : public testing::TestWithParam<Scenario> {};
 
 TEST_P(VideoCall, EverybodyIsSeenAndHeard) {
-  EXPECT_EQ(AlwaysWrong([] { return Judge(GetParam()); }), std::set<std::string>());
+  const Scenario& scenario = GetParam();
+  std::map<std::string, std::string> figures = Call(scenario);
+  ASSERT_FALSE(figures.empty()) << "the call failed";
+  const auto number = [&](const std::string& figure) { return atof(figures[figure].c_str()); };
+  for (int user = 1; user <= scenario.users; ++user) {
+    const std::string own = "user " + std::to_string(user);
+    EXPECT_EQ(figures[own + " video codec"], scenario.codec);
+    for (int other = 1; other <= scenario.users; ++other) {
+      if (other == user) continue;
+      const std::string from = own + " from user " + std::to_string(other);
+      EXPECT_GE(number(from + " PSNR, worst picture"), scenario.least_psnr) << from;
+      EXPECT_GE(number(from + " pictures received a second"), scenario.least_pictures) << from;
+      EXPECT_EQ(figures[from + " understood"], "yes") << from;
+    }
+  }
 }
 
 constexpr char kVp8[] = R"("videoCodecIndex": 0)";
@@ -91,22 +75,22 @@ constexpr char kStandardH264[] = R"("standardVP8": true, "videoCodecIndex": 1)";
 INSTANTIATE_TEST_SUITE_P(
     , VideoCall,
     testing::Values(
-        Scenario{"Default", "", "", "H.264", 40, 10}, Scenario{"Vp8", "", kVp8, "VP8", 36, 10},
-        Scenario{"StandardVp8", "", kStandardVp8, "VP8 (RTP)", 30, 10},
-        Scenario{"StandardH264", "", kStandardH264, "H.264 (RTP)", 36, 10},
-        Scenario{"LossAndJitter", "--loss 10 --jitter 50", "", "H.264", 36, 5},
-        Scenario{"NarrowWay", "--rate 150", "", "H.264", 36, 5},
+        Scenario{"Default", "", "", "H.264", 40, 14}, Scenario{"Vp8", "", kVp8, "VP8", 36, 14},
+        Scenario{"StandardVp8", "", kStandardVp8, "VP8 (RTP)", 34, 14},
+        Scenario{"StandardH264", "", kStandardH264, "H.264 (RTP)", 36, 14},
+        Scenario{"LossAndJitter", "--loss 10 --jitter 50", "", "H.264", 36, 11},
+        Scenario{"NarrowWay", "--rate 150", "", "H.264", 36, 12},
         // Each change costs some of the pictures.
         Scenario{"CodecChanges", "--seconds 10 --change 3:2:VP8 --change 6:2:H264", "", "H.264", 36,
-                 9},
+                 13},
         // Gone for so long that the others forget the user.
         Scenario{"VideoComesBack", "--seconds 14 --change 3:2:off --change 10:2:on", "", "H.264",
-                 40, 4},
+                 40, 7},
         // Large and small views, one who shows the screen, and one who goes and comes back.
         Scenario{"FourUsers",
                  "--users 4 --seconds 14 --source camera,screen,camera --change 3:4:off "
                  "--change 8:4:on",
-                 "", "H.264", 30, 2.2, 4}),
+                 "", "H.264", 30, 4, 4}),
     [](const auto& scenario) { return scenario.param.name; });
 
 }  // namespace

@@ -84,6 +84,7 @@ struct Machine {
   uint64_t arrivals;
   int processes;  // that there ever were
   pid_t first_process;
+  pid_t ending_thread, its_process;  // gave up its last turn, but is still there
   std::atomic<int> turn;
   int end;  // behind the last thread that there ever was
   struct {
@@ -225,6 +226,13 @@ void AwaitTurn() {
     REAL(syscall)(SYS_futex, &has_turn, FUTEX_WAIT, 0, &kLookAround, nullptr, 0);
     if (parent != 0 && getppid() != parent) _exit(1);  // the test was ended from outside
   }
+  if (machine->ending_thread == 0) return;
+  // Once it is gone, memory and the number of threads are the same each time.
+  constexpr timespec kMoment = {0, 10 * kMicrosecond};
+  while (REAL(syscall)(SYS_tgkill, machine->its_process, machine->ending_thread, 0) == 0) {
+    REAL(nanosleep)(&kMoment, nullptr);
+  }
+  machine->ending_thread = 0;
 }
 
 // Until somebody wakes for the key or one of the files. False when the moment came first.
@@ -254,6 +262,8 @@ void EndThread(void* round) {
     return;
   }
   const pthread_t handle = machine->threads[self].handle;
+  machine->ending_thread = gettid();
+  machine->its_process = getpid();
   RemoveThread(self);
   Wake(handle ^ static_cast<uint64_t>(own_process) << 48, INT_MAX);
   GiveTurn(Next());
