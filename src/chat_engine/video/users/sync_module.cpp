@@ -11,6 +11,7 @@ namespace OrvanRTC {
 namespace {
 
 constexpr int32_t kCycleMs = 1000;
+constexpr int32_t kMostBehindMs = 100;  // that pictures wait longer than the voice
 
 Tracer TraceOf(uint32_t uid) { return Tracer(kModuleVideoEngine, static_cast<int32_t>(uid)); }
 
@@ -102,12 +103,13 @@ void ViESyncModule::SyncUser(User* user) const {
   if (silent_cycles > 4) audio_ms = 0;
 
   if (custom_mode) {
-    user->smoothed_delay_ms = SmoothDelay(user->smoothed_delay_ms, audio_ms);
+    user->smoothed_delay_ms =
+        std::min(SmoothDelay(user->smoothed_delay_ms, audio_ms), audio_ms + kMostBehindMs);
     callback_->SetVideoDelay(uid, user->smoothed_delay_ms);
     return;
   }
   const int32_t relative_ms = video_ms - audio_ms;
-  const int32_t target_ms = video_ms - relative_ms / 8;
+  const int32_t target_ms = std::min(video_ms - relative_ms / 8, audio_ms + kMostBehindMs);
   TraceOf(uid).DebugInfo("Set delay current(a=%d v=%d rel=%d) target(a=%d v=%d)", audio_ms,
                          video_ms, relative_ms, -1, target_ms);
   if (target_ms != -1) callback_->SetVideoDelay(uid, target_ms);

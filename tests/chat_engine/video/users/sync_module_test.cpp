@@ -97,6 +97,18 @@ TEST_F(SyncModuleTest, StandardModeGoesAnEighthOfTheWay) {
   }
 }
 
+// As after a standstill of the way.
+TEST_F(SyncModuleTest, PicturesHardlyWaitLongerThanAVoiceThatIsInTimeAgain) {
+  for (const bool custom_mode : {false, true}) {
+    CustomCodecModeFlag = custom_mode;
+    voice_.delays[7] = {1980, 20};
+    for (int i = 0; i < 50; ++i) pictures_.delays[7] = Cycle(7).value_or(-1);
+    EXPECT_GT(pictures_.delays[7], 1900);
+    voice_.delays[7] = {100, 20};
+    EXPECT_EQ(Cycle(7), 220);
+  }
+}
+
 TEST_F(SyncModuleTest, SwitchedOffItHoldsNoPictureBack) {
   pictures_.delays[7] = 300;
   voice_.delays[7] = {200, 20};
