@@ -45,7 +45,11 @@ uint32_t CapturePath::OnRecordedBlock(const int16_t* samples, uint32_t samples_p
         frame_.data_};
     return observer.OnRecordedFrame(info);
   });
-  if (!wanted) return new_mic_level;
+  if (!wanted) {
+    // Otherwise the listeners would take the pause for a delay.
+    send_timestamp_ += static_cast<uint32_t>(frame_.samples_per_channel_);
+    return new_mic_level;
+  }
   EncodeAndSend();
   AddToStatistic(&ChatEngineStats::capture_time_ms,
                  static_cast<int32_t>(TickTime::NowMs() - start_ms));

@@ -54,8 +54,10 @@ class CapturePathTest : public ::testing::Test,
     return sent_.size();
   }
 
-  int32_t SendPacket(const uint8_t* data, uint32_t length, uint8_t, int32_t, uint32_t) override {
+  int32_t SendPacket(const uint8_t* data, uint32_t length, uint8_t, int32_t,
+                     uint32_t timestamp) override {
     sent_.assign(data, data + length);
+    timestamp_ = timestamp;
     return 0;
   }
   bool OnRecordedFrame(AudioFrameInfo&) override { return false; }
@@ -78,6 +80,7 @@ class CapturePathTest : public ::testing::Test,
 
   std::optional<WholeEngine> engine_{std::in_place};
   std::vector<uint8_t> sent_;
+  uint32_t timestamp_ = 0;  // of that packet
   int level_reports_ = 0;
   std::string errors_;
 };
@@ -91,8 +94,11 @@ TEST_F(CapturePathTest, SendsWhatItCanConvert) {
   EXPECT_EQ(Record(96000, 1, 961), 0u) << "too long a block";
   EXPECT_EQ(Record(44100, 1, 441), kPacket);
   SetAudioFrameObserver(this);
+  const uint32_t before = timestamp_;
   EXPECT_EQ(Record(48000, 1, 480), 0u) << "the host has refused it";
   SetAudioFrameObserver(nullptr);
+  EXPECT_EQ(Record(48000, 1, 480), kPacket);
+  EXPECT_EQ(timestamp_ - before, 2 * 160u) << "a pause, and no delay";
 
   // The external device only gives the time: without an observer nobody speaks.
   SetChatEngineProfile(R"({"audioEngine":{"useAudioExternalDevice":true}})");
