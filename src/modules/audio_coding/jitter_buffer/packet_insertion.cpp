@@ -160,6 +160,7 @@ int JitterBufferImpl::InsertPacketInternal(const RTPHeader& rtp_header, const ui
 
   delay_manager_.SetRequiredDelay(static_cast<int>(int64_t{packet_span_samples_} * 1000 / fs_hz_));
   if (recap_enabled_ && !is_sync && length > 0) {
+    if (starts_over || result == PacketBuffer::kFlushed) recap_->FollowLeap(timestamp);
     recap_->InsertPacket(rtp_header, timestamp, payload, length, receive_timestamp);
   }
   if (const auto* info = decoder_database_.GetDecoderInfo(main_payload_type)) {

@@ -33,6 +33,7 @@ struct Recap::State {
   void SetFormat(int rate, int channels);
   void SetStep(int samples);
   void Anchor(uint32_t timestamp);
+  void Forget();
   bool InHistory(uint32_t timestamp) const {
     return !anchored || static_cast<int32_t>(timestamp - oldest_timestamp) >= 0;
   }
@@ -86,6 +87,12 @@ void Recap::State::Anchor(uint32_t timestamp) {
   newest_timestamp = timestamp;
   oldest_timestamp = timestamp - static_cast<uint32_t>(seconds * sample_rate_hz);
   packets.DiscardOldPackets(oldest_timestamp);
+}
+
+void Recap::State::Forget() {
+  packets.Flush();
+  anchored = false;
+  std::fill(slots.begin(), slots.end(), Slot());
 }
 
 void Recap::State::Stop() {
@@ -183,8 +190,7 @@ void Recap::InsertPacket(const RTPHeader& rtp_header, uint32_t internal_timestam
   }
 
   if (packet->header.ssrc != state.ssrc) {
-    state.packets.Flush();
-    state.anchored = false;
+    state.Forget();
     state.ssrc = packet->header.ssrc;
   }
   if (!state.anchored || IsNewerTimestamp(internal_timestamp, state.newest_timestamp)) {
@@ -196,6 +202,10 @@ void Recap::InsertPacket(const RTPHeader& rtp_header, uint32_t internal_timestam
   state.packets.BufferStat(&count, &capacity);
   if (count >= capacity) state.packets.DiscardNextPacket();  // else all would go
   state.packets.InsertPacket(std::move(packet));
+}
+
+void Recap::FollowLeap(uint32_t timestamp) {
+  if (!state_->InHistory(timestamp)) state_->Forget();
 }
 
 void Recap::set_playout_timestamp(uint32_t timestamp) { state_->playout_timestamp = timestamp; }
@@ -248,10 +258,7 @@ int Recap::Start() {
 
 int Recap::Stop(bool flush) {
   state_->Stop();
-  if (flush) {
-    state_->packets.Flush();
-    std::fill(state_->slots.begin(), state_->slots.end(), State::Slot());
-  }
+  if (flush) state_->Forget();
   return 0;
 }
 

@@ -25,6 +25,9 @@ class Recap {
   void InsertPacket(const RTPHeader& rtp_header, uint32_t internal_timestamp,
                     const uint8_t* payload, int length, uint32_t arrival_timestamp);
 
+  // The stream goes on from this timestamp, which may lie before the whole history.
+  void FollowLeap(uint32_t timestamp);
+
   void set_playout_timestamp(uint32_t timestamp);
   // Overwrites the live block while a replay runs; touches nothing otherwise. max_samples is the
   // room over all channels. -1 on a decoding error.

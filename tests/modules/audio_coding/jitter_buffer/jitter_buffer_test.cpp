@@ -602,6 +602,34 @@ TEST(JitterBufferTest, AReplayLeavesNoTraceInTheLiveSound) {
       std::equal(live.begin() + kStop * 320, live.end(), with_replay.begin() + kStop * 320));
 }
 
+// As after a restart, and after G.722 with its slower clock.
+TEST(JitterBufferTest, AReplayKnowsWhatWasSaidSinceTheTimestampsWentBack) {
+  for (const bool was_g722 : {false, true}) {
+    Talker talker(std::vector<int16_t>(16000, 1000));
+    talker.buffer->EnableRecap();
+    talker.buffer->RegisterPayloadType(kDecoderG722, 9);
+    const std::vector<uint8_t> payload(160);
+    for (int frame = 0; frame < 1300; ++frame) {
+      if (frame >= 1000) {
+        talker.Send(frame - 1000);
+      } else if (was_g722) {
+        talker.buffer->InsertPacket(Header(9, frame, talker.first_timestamp - 160 * (1000 - frame)),
+                                    payload.data(), 160, 0);
+      } else {
+        talker.Send(frame);
+      }
+      talker.Play();
+      talker.Play();
+      if (frame == 1200) {
+        EXPECT_EQ(talker.buffer->StartRecap(), 0);
+      }
+    }
+    const auto& heard = talker.heard();
+    const auto live = std::count(heard.end() - 98 * 320, heard.end(), 1000);
+    EXPECT_LT(live, 90 * 320) << was_g722 << ", the replay begins with a chime";
+  }
+}
+
 struct Format {
   DecoderType codec;
   int rate_hz;
