@@ -123,7 +123,12 @@ int32_t ChEHardwareImpl::GetAudioDeviceLayer(int32_t* layer) {
 
 int32_t ChEHardwareImpl::UseExternalDevice(bool use) {
   std::lock_guard<CriticalSectionWrapper> guard(shared_.device_lock());
-  return shared_.device()->UseExternalDevice(use);
+  const int32_t result = shared_.device()->UseExternalDevice(use);
+  // The module takes along what ran; what stood still had no device.
+  for (SoundDirection* direction : {&shared_.playout(), &shared_.recording()}) {
+    if (direction->wanted && !direction->Runs()) direction->Start();
+  }
+  return result;
 }
 
 int32_t ChEHardwareImpl::GetSpeakerVolume(uint32_t* volume) {

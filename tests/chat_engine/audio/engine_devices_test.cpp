@@ -436,5 +436,22 @@ TEST_F(EngineDevicesTest, GoesOnWithTheNextMicrophoneAfterAFailedRestart) {
   EXPECT_FALSE(engine.impl->device()->Recording());
 }
 
+TEST_F(EngineDevicesTest, TheHostsDeviceTakesThePlaceOfAMicrophoneThatIsGone) {
+  Listener listener;
+  WholeEngine engine;
+  engine.base->RegisterAudioEngineObserver(&listener);
+  ASSERT_EQ(engine.base->Init(), 0);
+  ASSERT_EQ(engine.base->StartSend(), 0);
+  SimAudio_SetState("sim-microphone", SIM_UNPLUGGED);
+  Follow(engine, listener, "error 1011");
+  for (const bool external : {true, false}) {
+    SetProfile("useAudioExternalDevice", external);
+    if (!external) SimAudio_SetState("sim-microphone", SIM_ACTIVE);
+    EXPECT_EQ(engine.hardware->UseExternalDevice(external), 0);
+    EXPECT_TRUE(engine.impl->device()->Recording()) << external;
+    EXPECT_FALSE(engine.impl->device()->Playing()) << "nobody has started it";
+  }
+}
+
 }  // namespace
 }  // namespace OrvanRTC
