@@ -200,8 +200,8 @@ class VideoEngineImpl final : public VideoEngineControl,
   int32_t ChangeCodecLocked(const CodecChange& change);
   // False: refused, and what was sent before goes on. `current` is null when nothing was.
   bool ReplaceCodec(int32_t index, const VideoCodec& codec, const VideoCodec* current);
-  // Before each picture: makes up for a change that was refused, and gives the encoder what a share
-  // has changed or left.
+  // Before each picture, and when none follow a share: makes up for a change that was refused, and
+  // gives the encoder what a share has changed or left.
   void FollowSettings();
   int32_t SetMaxBitrate(int32_t bits_per_second);
   void ChooseStreamCount();  // one or two, as somebody takes the low one

@@ -293,7 +293,10 @@ void VideoEngineImpl::DestroySource() {
 int32_t VideoEngineImpl::stopCapture() {
   capture_in_audience_ = false;
   const int32_t result = StopSource();
-  if (result == 0 && !isCapturing()) EndShare();
+  if (result == 0 && !isCapturing()) {
+    EndShare();
+    FollowSettings();
+  }
   return result;
 }
 
@@ -424,7 +427,10 @@ int32_t VideoEngineImpl::stopScreenCapture() {
   if (was_capturing) stopLocalRender();
   EndShare();
   if (was_capturing) StopSource();
-  if (!before.was_capturing) return 0;
+  if (!before.was_capturing) {
+    FollowSettings();
+    return 0;
+  }
   const int32_t result = Start(nullptr, true);
   if (result == 0) doStartLocalRender();
   return result;

@@ -174,7 +174,9 @@ TEST(CaptureControl, APageThatIsSharedAnewNeedNotWaitForTheOldOne) {
   SimDesktop_Reset();
   SimScreen_Set(0, 0, 1280, 720, 96);
   PaintPage(1280, 180);
-  for (const char* const codec : {R"("videoCodecIndex": 0)", R"("videoCodecIndex": 1)"}) {
+  const std::pair<const char*, bool> kCases[] = {{R"("videoCodecIndex": 0)", true},
+                                                 {R"("videoCodecIndex": 1)", false}};
+  for (const auto& [codec, films] : kCases) {
     SCOPED_TRACE(codec);
     std::atomic<int> pages{0}, of_first{0}, packets{0};
     uint32_t timestamp = 0;
@@ -191,7 +193,7 @@ TEST(CaptureControl, APageThatIsSharedAnewNeedNotWaitForTheOldOne) {
     ASSERT_EQ(engine.init(), 0);
     SetExternalVideoSource(nullptr);
     loop.Begin();
-    ASSERT_EQ(engine.startCapture(nullptr), 0);
+    ASSERT_EQ(films ? engine.startCapture(nullptr) : 0, 0);
     for (const int shared : {1, 2}) {
       ASSERT_EQ(engine.startScreenCapture(false), 0);
       for (int i = 0; i < 4000 && pages < shared; ++i) {
@@ -341,35 +343,28 @@ TEST(CaptureControl, ASharesRateIsTheHostsOnceHeHasSetIt) {
   const struct {
     const char* name;
     std::function<int32_t()> change;
-    int32_t rate;
+    int32_t kbps;
   } kSteps[] = {
-      {"share", [&] { return engine.startScreenCapture(true); }, 900000},
-      {"small window", [&] { return place(300, 200); }, 900000},
-      {"plain RTP", [&] { return engine.setCodec(1); }, 250000},
-      {"own packets", [&] { return engine.setCodec(7); }, 900000},
-      {"middling window", [&] { return place(640, 720); }, 600000},
-      {"rate", [&] { return set(120000); }, 120000},
-      {"large window", [&] { return place(1280, 700); }, 120000},
-      {"camera", [&] { return engine.stopScreenCapture(); }, 120000},
+      {"share", [&] { return engine.startScreenCapture(true); }, 900},
+      {"small window", [&] { return place(300, 200); }, 900},
+      {"plain RTP", [&] { return engine.setCodec(1); }, 250},
+      {"own packets", [&] { return engine.setCodec(7); }, 900},
+      {"middling window", [&] { return place(640, 720); }, 600},
+      {"rate", [&] { return set(120000); }, 120},
+      {"large window", [&] { return place(1280, 700); }, 120},
+      {"camera", [&] { return engine.stopScreenCapture(); }, 120},
       {"next share",
        [&] {
          engine.setScreenCaptureWindow(window);
          return engine.startScreenCapture(true);
        },
-       900000},
+       900},
   };
   for (const auto& step : kSteps) {
     SCOPED_TRACE(step.name);
     EXPECT_EQ(step.change(), 0);
-    const std::string rate = "bpscfg " + std::to_string(step.rate) + " ";
-    const int before = loop.Seen().count;
-    EXPECT_TRUE(loop.WaitFor(
-        [&](const SeenPictures& seen) {
-          return seen.count > before + 6 &&
-                 std::string(engine.getStatusText()).find(rate) != std::string::npos;
-        },
-        5000))
-        << engine.getStatusText();
+    std::this_thread::sleep_for(std::chrono::seconds(18));  // the rate rises step by step
+    EXPECT_NEAR(engine.getSendTargetBitRate(), step.kbps, 1);
   }
   loop.EndEngine();
   SimDesktop_Reset();
