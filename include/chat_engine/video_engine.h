@@ -240,7 +240,8 @@ class VideoEngine {
   virtual int32_t setCaptureDevice(int32_t index) = 0;
   virtual int32_t setChannelProfileType(int32_t type) = 0;  // always -1: the profile chooses
   // Which stream the user with this id wants from here, as its host was told by OnStreamSwitched: 1
-  // the one of low bit rate, 0 the main one.
+  // the one of low bit rate, 0 the main one. It holds until "che.video.peer.stop_render": without
+  // either, who took the small one, leaves and comes back may see his first picture late.
   virtual int32_t setRemoteLowStreamRequest(uint32_t uid, int32_t value) = 0;
   virtual int32_t setVideoDelay(uint32_t uid, int32_t delay_ms) = 0;
   // Only the drawing of this user, until a second later more pictures come. For good:

@@ -105,6 +105,7 @@ std::shared_ptr<VideoCodingModule> VideoEngineImpl::GetCodingModule(uint32_t uid
   {
     const auto participant = participants_.AddParticipant(uid, &comes);
     participant->last_activity_ms = TickTime::NowMs();
+    if (comes) participant->Come(participant->last_activity_ms);
     participant->KeepLowStream(sent_counts_.pictures());
     coding_module = participant->decoding.coding_module;
     if (stream_type >= 0) {
@@ -115,6 +116,7 @@ std::shared_ptr<VideoCodingModule> VideoEngineImpl::GetCodingModule(uint32_t uid
   if (comes) {
     unpacker_->StartReceiving();
     sending_module_->SetEncoderMode(kEncoderBeginsAnew);
+    sending_module_->SetEncoderMode(kEncoderShowsToComers);
     sync_.ConfigureSync(uid);
   }
   if (stream_changed) {

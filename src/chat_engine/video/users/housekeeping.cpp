@@ -88,7 +88,12 @@ int32_t VideoEngineImpl::stopRemoteVideo(uint32_t uid) {
 }
 
 void VideoEngineImpl::StopUsers(std::span<const uint32_t> uids) {
-  for (const uint32_t uid : uids) stopRemoteRenderWithUid(uid);
+  for (const uint32_t uid : uids) {
+    stopRemoteRenderWithUid(uid);
+    if (const auto participant = participants_.GetParticipant(uid)) {
+      participant->sent_away_ms = TickTime::NowMs();
+    }
+  }
   RemoveUsers(uids);
   chooseStreams();  // of those who stay
   if (!participants_.ListPresentParticipants().empty()) return;

@@ -50,6 +50,7 @@ struct Participant {
   int32_t wanted_stream_repeats = 0;
   int32_t low_stream_request = 0;  // the user asked this end for its low stream
   int64_t low_stream_until = 0;    // is sent for the user: a count of pictures
+  int64_t sent_away_ms = 0;        // by the host; 0: he wasn't
   int64_t next_request_ms = 0;     // for a picture, while the window is empty
   int64_t request_interval_ms = kFirstRequestMs;
 
@@ -63,6 +64,15 @@ struct Participant {
   void KeepLowStream(int64_t pictures_sent) {
     constexpr int64_t kUnansweredPictures = 150;
     if (low_stream_request != 0) low_stream_until = pictures_sent + kUnansweredPictures;
+  }
+  // Whom the host sent away begins with the main one when he comes back. One who is heard of at
+  // once has stayed, and one whom it didn't send away may have been silent.
+  void Come(int64_t now_ms) {
+    constexpr int64_t kStaysMs = 1000;
+    if (sent_away_ms == 0 || now_ms - sent_away_ms <= kStaysMs) return;
+    sent_away_ms = 0;
+    low_stream_request = 0;
+    low_stream_until = 0;
   }
 };
 

@@ -105,6 +105,34 @@ class SmallStream : public ::testing::Test, public HostVideoTransport {
   std::map<int32_t, Sent> sent_;
 };
 
+// Next to nothing leaves in the main one, with which he begins.
+TEST_F(SmallStream, WhoComesBackToThoseWhoTakeItSeesSomething) {
+  Start(R"("videoCodecIndex": 1)");
+  for (const bool host_tells : {false, true}) {
+    SCOPED_TRACE(host_tells);
+    Hear(7);
+    engine().setRemoteLowStreamRequest(7, 1);
+    Film(4000);
+    std::map<int32_t, Sent> sent = Film(2000);
+    EXPECT_EQ(sent[kMain].pictures, 0);
+    EXPECT_GT(sent[kSmall].pictures, 0);
+    if (host_tells) {
+      engine().stopRemoteVideo(7);
+      Hear(7);
+      EXPECT_LE(Film(1000)[kMain].pictures, 1) << "he has stayed";
+      engine().stopRemoteVideo(7);
+      now_ms += 2000;
+    } else {
+      now_ms += 5000;
+      engine().checkRemoteUsers();
+    }
+    Hear(7);
+    sent = Film(1000);
+    EXPECT_GE(sent[kMain].key_pictures, 1);
+    EXPECT_EQ(sent[kMain].pictures > 1, host_tells) << "who was silent may take the small one yet";
+  }
+}
+
 // No main picture is coded by H.264, and VP8's stay here.
 TEST_F(SmallStream, IsToldOfWhereNothingElseLeaves) {
   for (const char* const codec : {R"("videoCodecIndex": 0)", R"("videoCodecIndex": 1)"}) {
