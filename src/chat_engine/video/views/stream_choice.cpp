@@ -7,11 +7,13 @@
 #include "chat_engine/video/host/video_registrations.h"
 #include "common/byte_order.h"
 #include "common_video/video_packet.h"
+#include "system_wrappers/tick_time.h"
 
 namespace OrvanRTC {
 namespace {
 
 constexpr size_t kSequenceNumberOffset = 2;  // in an own packet; the timestamp follows
+constexpr int64_t kLongestGapMs = 6000;      // small streams on narrow ways have a picture in 4 s
 
 }  // namespace
 
@@ -46,8 +48,13 @@ bool VideoEngineImpl::IsGroup() const {
 }
 
 std::vector<StreamChoice::Sender> VideoEngineImpl::ListSenders() const {
+  const int64_t now_ms = TickTime::NowMs();
   std::vector<StreamChoice::Sender> senders;
   for (const uint32_t uid : participants_.ListActiveParticipants()) {
+    if (const auto participant = participants_.GetParticipant(uid);
+        !participant || now_ms - participant->last_packet_ms > kLongestGapMs) {
+      continue;  // the camera is off
+    }
     StreamChoice::Sender& sender = senders.emplace_back();
     sender.uid = uid;
     sender.stream = participants_.GetStreamType(uid);

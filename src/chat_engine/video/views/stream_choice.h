@@ -66,8 +66,9 @@ class StreamChoice {
     std::set<std::pair<uint32_t, int32_t>> streams;
     for (const Sender& sender : senders) streams.emplace(sender.uid, sender.stream);
     const bool any_begins = !std::ranges::includes(streams_, streams);
+    const bool other_number = streams.size() != streams_.size() && !is_left_to_host_;
     streams_ = std::move(streams);
-    if (way_.IsNarrow() != was_narrow || (way_.IsNarrow() && any_begins)) {
+    if (way_.IsNarrow() != was_narrow || other_number || (way_.IsNarrow() && any_begins)) {
       wishes = Choose(senders, layout);
     }
     // Already the first picture of a small stream is to leave room for the voice.

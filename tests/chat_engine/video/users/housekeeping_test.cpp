@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "chat_engine/video/users/participant_manager.h"
+#include "chat_engine/video/views/render_manager.h"
 #include "system_wrappers/tick_time.h"
 #include "tests/chat_engine/video/recording_loop.h"
 #include "tests/modules/vbfec/receiving_end.h"
@@ -194,6 +195,29 @@ TEST_F(HousekeepingTest, WhoStaysAloneIsAskedForTheLargeStream) {
     }
     EXPECT_EQ(loop_->TakeStreams(), (std::map<uint32_t, int32_t>{{7, 0}}));
   }
+}
+
+// He still reports on the others' pictures, and may show his own again.
+TEST_F(HousekeepingTest, WhoTurnsHisCameraOffLeavesTheOthersLarge) {
+  constexpr int64_t kPictureMs = 100;
+  std::map<uint32_t, int32_t> wanted;
+  const auto pass = [&](int64_t ms, std::vector<uint32_t> filming) {
+    for (const int64_t end_ms = now_ms + ms; now_ms < end_ms; now_ms += kPictureMs) {
+      for (const uint32_t uid : {7, 8}) ReceiveReport(uid);
+      for (const uint32_t uid : filming) ReceiveVideo(uid);
+    }
+    for (const auto& [uid, stream] : loop_->TakeStreams()) wanted[uid] = stream;
+    return wanted;
+  };
+  pass(1000, {7, 8});
+  RenderEventReceiver().Tell([](VideoRenderObserver& engine) {
+    for (const uint32_t uid : {7, 8}) engine.OnViewSizeChanged(uid, 320, 180);
+  });
+  const std::map<uint32_t, int32_t> both_small = {{7, 1}, {8, 1}};
+  EXPECT_EQ(pass(1000, {7, 8}), both_small);
+  EXPECT_EQ(pass(3000, {7}), both_small) << "some small streams have few pictures";
+  EXPECT_EQ(pass(5000, {7})[7], 0);
+  EXPECT_EQ(pass(1000, {7, 8}), both_small);
 }
 
 // Views that are cleared in mid-call take the decoders along; the video goes on all the same.
