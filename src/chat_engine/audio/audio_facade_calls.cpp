@@ -140,6 +140,8 @@ bool AudioFacadeImpl::StartEngine() {
   network_->RegisterChETransport(this);
   if (base_->StartReceive() != 0 || base_->StartPlayout() != 0) return false;
   // Before the first block: gain control that is not wanted would turn the microphone up or down.
+  // Off first, as it would go on with the gain of the last call.
+  processing_->SetAgcStatus(false, 1);
   processing_->SetAgcStatus(ProfileBool("agcOn", true), 1);
   if (Sends() && base_->StartSend() != 0) return false;
   in_call_ = true;

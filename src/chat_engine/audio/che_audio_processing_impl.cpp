@@ -124,9 +124,11 @@ int32_t ChEAudioProcessingImpl::SetAgcStatus(bool enable, int32_t mode) {
   report_.ApiCall("SetAgcStatus(enable=%d, mode=%d)", enable, mode);
   if (!report_.RequireInitialized("SetNearendAgcStatus")) return -1;
   GainControl* gain_control = near().gain_control();
+  // A mode that is set begins anew, which takes seconds in which the voice is too quiet.
+  const bool goes_on = enable && gain_control->is_enabled() && gain_control->mode() == mode;
   if (report_.Check(gain_control->set_compression_gain_db(6), kProcessingFailed,
                     "SetAgcStatus() failed to set Agc CompressionGaindB") != 0 ||
-      report_.Check(gain_control->set_mode(mode), kProcessingFailed,
+      report_.Check(goes_on ? 0 : gain_control->set_mode(mode), kProcessingFailed,
                     "SetAgcStatus() failed to set Agc mode") != 0 ||
       report_.Check(gain_control->Enable(enable), kProcessingFailed,
                     "SetAgcStatus() failed to set Agc state") != 0) {

@@ -1,6 +1,7 @@
 // Recorded blocks on their way to the transport.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <optional>
 #include <string>
@@ -42,10 +43,11 @@ class CapturePathTest : public ::testing::Test,
   }
 
   // The bytes of the packet that a block of a tone leads to; 0 for none.
-  size_t Record(uint32_t rate, uint8_t channels, uint32_t samples_per_channel) {
+  size_t Record(uint32_t rate, uint8_t channels, uint32_t samples_per_channel,
+                int16_t peak = 9000) {
     sent_.clear();
     std::vector<int16_t> samples(size_t{samples_per_channel} * channels);
-    for (size_t i = 0; i < samples.size(); ++i) samples[i] = i / channels % 40 < 20 ? 9000 : -9000;
+    for (size_t i = 0; i < samples.size(); ++i) samples[i] = i / channels % 40 < 20 ? peak : -peak;
     uint32_t mic_level = 0;
     engine_->impl->OnRecordedData(samples.data(), samples_per_channel,
                                   static_cast<uint8_t>(2 * channels), channels, rate, 0, 0, 100,
@@ -104,6 +106,23 @@ TEST_F(CapturePathTest, SendsWhatItCanConvert) {
   SetChatEngineProfile(R"({"audioEngine":{"useAudioExternalDevice":true}})");
   ASSERT_EQ(Record(16000, 1, 160), kPacket);
   EXPECT_EQ(std::vector<uint8_t>(sent_.begin() + 3, sent_.end()), std::vector<uint8_t>(320));
+}
+
+// As with each change of the route.
+TEST_F(CapturePathTest, TheGainGoesOnWhenItIsSwitchedOnOnceMore) {
+  SendL16();
+  const auto peak_after = [this](int blocks) {
+    for (int block = 0; block < blocks; ++block) Record(16000, 1, 160, 200);
+    int peak = 0;
+    for (size_t i = 3; i + 1 < sent_.size(); i += 2) {
+      peak = std::max<int>(peak, static_cast<int16_t>(sent_[i] << 8 | sent_[i + 1]));
+    }
+    return peak;
+  };
+  peak_after(1000);
+  ASSERT_EQ(engine_->processing->SetAgcStatus(true, 1), 0);
+  const int soon = peak_after(50);
+  EXPECT_NEAR(soon, peak_after(1000), 10);
 }
 
 TEST_F(CapturePathTest, ReportsLevelsAndADeviceThatRunsWild) {
