@@ -242,8 +242,4 @@ bool DelayManager::SetMaximumDelay(int delay_ms) {
   return true;
 }
 
-bool DelayManager::RaiseMinimumDelay(int delay_ms) {
-  return SetMinimumDelay(std::max(delay_ms, minimum_delay_ms_));
-}
-
 }  // namespace OrvanRTC

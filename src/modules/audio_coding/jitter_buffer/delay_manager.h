@@ -42,7 +42,6 @@ class DelayManager {
   void SetRequiredDelay(int delay_ms) { required_delay_ms_ = delay_ms; }
   bool SetMinimumDelay(int delay_ms);
   bool SetMaximumDelay(int delay_ms);  // 0: no limit
-  bool RaiseMinimumDelay(int delay_ms);
   int least_required_delay_ms() const { return least_required_delay_ms_; }
   int base_target_level() const { return base_target_level_; }  // whole packets
   void set_streaming_mode(bool value) { streaming_mode_ = value; }

@@ -184,7 +184,10 @@ int JitterBufferImpl::RemovePayloadType(uint8_t rtp_payload_type) {
 
 bool JitterBufferImpl::SetMinimumDelay(uint32_t delay_ms) {
   std::lock_guard lock(*crit_sect_);
-  return delay_ms <= kMaxDelayMs && delay_manager_.SetMinimumDelay(static_cast<int>(delay_ms));
+  if (delay_ms > kMaxDelayMs) return false;
+  if (!delay_manager_.SetMinimumDelay(static_cast<int>(delay_ms))) return false;
+  host_minimum_ms_ = static_cast<int>(delay_ms);
+  return true;
 }
 
 bool JitterBufferImpl::SetMaximumDelay(uint32_t delay_ms) {
@@ -220,9 +223,8 @@ bool JitterBufferImpl::SetExternalJitterInfo(int delay_ms, bool urgent) {
     smoothed_jitter_ms_ = static_cast<int>(0.08f * newest + 0.92f * smoothed);
   }
   last_jitter_ms_ = jitter_ms;
-  const int minimum_ms = std::max(smoothed_jitter_ms_, kMinJitterMs);
-  return fast ? delay_manager_.SetMinimumDelay(minimum_ms)
-              : delay_manager_.RaiseMinimumDelay(minimum_ms);
+  return delay_manager_.SetMinimumDelay(
+      std::max({smoothed_jitter_ms_, kMinJitterMs, host_minimum_ms_}));
 }
 
 int JitterBufferImpl::LeastRequiredDelayMs() const {

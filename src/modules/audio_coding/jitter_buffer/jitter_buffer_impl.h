@@ -273,6 +273,7 @@ class JitterBufferImpl : public JitterBuffer {
   int packet_span_samples_ = 0;
   bool cng_level_corrected_ = false;  // once in every pause
 
+  int host_minimum_ms_ = 0;  // of the delay; reports of jitter raise it further
   int smoothed_jitter_ms_ = 0;
   int last_jitter_ms_ = 0;
   int jitter_hold_ = -1;  // reports for which an urgent one still counts

@@ -88,9 +88,6 @@ TEST_F(DelayManagerTest, LimitsHoldTheTarget) {
   EXPECT_FALSE(delay_manager_.SetMaximumDelay(99));
   EXPECT_TRUE(delay_manager_.SetMaximumDelay(200));
   EXPECT_FALSE(delay_manager_.SetMinimumDelay(201));
-  EXPECT_TRUE(delay_manager_.RaiseMinimumDelay(40));
-  ReceiveOnTime(2, 1);
-  EXPECT_EQ(TargetPackets(), 5);
   EXPECT_TRUE(delay_manager_.SetMaximumDelay(0));
 }
 

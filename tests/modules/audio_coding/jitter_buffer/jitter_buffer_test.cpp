@@ -542,10 +542,15 @@ TEST(JitterBufferTest, AnUrgentJitterReportHoldsTheDelayForFourMore) {
   };
   EXPECT_EQ(delay_after_report(50, false), 100);
   EXPECT_EQ(delay_after_report(1000, true), 500);
-  // Whole packets of 477, 446, 418 and 392 ms; then it is only raised.
-  for (const int expected : {460, 440, 400, 380, 380, 380}) {
+  // Whole packets of 477, 446, 418 and 392 ms; then it falls faster, down to the host's minimum.
+  for (const int expected : {460, 440, 400, 380, 320, 280}) {
     EXPECT_EQ(delay_after_report(100, false), expected);
   }
+  EXPECT_TRUE(talker.buffer->SetMinimumDelay(200));
+  for (int report = 0; report < 10; ++report) delay_after_report(100, false);
+  EXPECT_EQ(delay_after_report(100, false), 200);
+  EXPECT_TRUE(talker.buffer->SetMinimumDelay(0));
+  EXPECT_EQ(delay_after_report(100, false), 100);
   EXPECT_FALSE(talker.buffer->SetExternalJitterInfo(-1, false));
 }
 
