@@ -81,8 +81,9 @@ void EchoSuppressor::Process(const SuppressorInput& input, const DeviceModel& de
   if (residual_echo_.hides_echo()) {
     for (float& gain : gains_) gain *= kGainInDoubt;
   }
-  near_talks_ = residual_echo_.near_talks() && !filter_is_worse_;
-  if (near_talks_) residual_echo_.RaiseGains(filtered_power_, gains_);
+  // Also while the filter is worse: it would learn from the voice and stay so.
+  near_talks_ = residual_echo_.near_talks();
+  if (near_talks_ && !filter_is_worse_) residual_echo_.RaiseGains(filtered_power_, gains_);
   mean_gain_ = std::accumulate(gains_, gains_ + kEchoBins, 0.f) / (kEchoBins - 1);
   mean_low_gain_ = std::accumulate(gains_, gains_ + 8, 0.f) / 8;
   FollowNearActivity();

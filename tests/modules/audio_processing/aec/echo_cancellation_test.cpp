@@ -453,17 +453,18 @@ TEST(EchoDelayTest, LetsAVoiceThroughWhateverTheDevicesState) {
   }
 }
 
-// The filter follows its echo, and learns little while somebody talks here.
+// The filter follows its echo, and learns little while somebody talks here, or it would lose a
+// faint echo.
 TEST(EchoDelayTest, LetsAVoiceThroughHoweverLoudTheEcho) {
   const struct {
     const char* name;
     int stated_delay_ms, new_delay_ms;
     double seconds_before, seconds;  // in which both talk
     double most_lost;
-  } kCases[] = {{"the echo stays", 60, 60, 0, 12, 0.09}, {"it moves", 44, 48, 4, 4, 0.28}};
+  } kCases[] = {{"the echo stays", 60, 60, 0, 12, 0.05}, {"it moves", 44, 48, 4, 4, 0.2}};
   for (const auto& c : kCases) {
     double lost = 0;
-    for (double gain : {0.5, 1.0, 1.5}) {
+    for (double gain : {0.1, 0.2, 0.5, 1.0, 1.5}) {
       Canceller call(16000, {.delay_mode = 1, .metrics_mode = true, .delay_logging = true});
       call.stated_delay_ms = c.stated_delay_ms;
       call.room.gain = gain;
@@ -472,7 +473,7 @@ TEST(EchoDelayTest, LetsAVoiceThroughHoweverLoudTheEcho) {
       call.room.near_talks = true;
       call.Run(c.seconds_before);
       call.room.delay_ms = c.new_delay_ms;
-      lost += call.Run(c.seconds).lost_voice / 3;
+      lost += call.Run(c.seconds).lost_voice / 5;
     }
     EXPECT_LT(lost, c.most_lost) << c.name;
   }
