@@ -25,6 +25,7 @@ constexpr float kLowestShareOfRate = 0.6f;
 constexpr float kLowestRate = 6;  // without a ladder
 constexpr int32_t kLeastEncoderKbps = 50;
 constexpr int32_t kCoarsest = 115;         // quantiser
+constexpr int32_t kMostIdleFrames = 60;    // people who sit still have up to 20
 constexpr int32_t kCoarserThanAsked = 10;  // are frames whose ids the encoder is given
 
 int32_t EvenSide(int32_t side, double scale) { return static_cast<int32_t>(side * scale + 1) & ~1; }
@@ -69,6 +70,7 @@ void VP8FrameControl::Start(VideoCodec* codec) {
   max_frame_rate_ = codec->max_frame_rate;
   starting_ = true;
   usual_quantiser_.reset();
+  idle_frames_ = 0;
   pictures_.Start(codec->width * codec->height, kStartTotalKbps);
 }
 
@@ -152,6 +154,7 @@ void VP8FrameControl::OnEncodeAttempt(uint32_t now_ms) {
 bool VP8FrameControl::MustCodeAgain() {
   constexpr double kTooLarge = 1.4, kTooSmall = 0.5;
   constexpr double kFitsEasily = 60;  // percent of the room for a picture
+  record_.part_percent = 0;
   if (record_.frame_type == 0) return false;
   const int32_t before = record_.frame_quantiser;
   const double bits = record_.frame_statistic;
@@ -160,10 +163,12 @@ bool VP8FrameControl::MustCodeAgain() {
   if (size > kTooLarge) {
     // Where what is new would fit easily the rest only makes the scene finer, and a coarser picture
     // adds nothing.
-    if (record_.new_percent * size < kFitsEasily && !pictures_.IsOverdue()) {
+    const bool fits_easily = record_.new_percent * size < kFitsEasily;
+    if ((fits_easily || idle_frames_ == kMostIdleFrames) && !pictures_.IsOverdue()) {
       CodeAgain(before, std::max(static_cast<int32_t>(100 / size), 1));
       return true;
     }
+    idle_frames_ = std::min(idle_frames_ + 1, kMostIdleFrames);
     if (!usual_quantiser_) usual_quantiser_ = before;
   } else {
     // After coarse ones it may be much smaller than it could be.
@@ -190,6 +195,10 @@ void VP8FrameControl::CodeAgain(int32_t quantiser, int32_t part_percent) {
 }
 
 bool VP8FrameControl::OnEncoded(int64_t now_ms) {
+  constexpr int32_t kMacroblock = 256;  // pixels; with less than a bit for each nothing is added
+  const bool adds_something =
+      record_.frame_statistic > record_.frame_width * record_.frame_height / kMacroblock;
+  if (adds_something && record_.part_percent == 0) idle_frames_ = 0;
   pictures_.ForgetConfirmations();
   pictures_.OnCoded(LastFrame(), now_ms);
   if (record_.frame_dropped < 1) return true;

@@ -60,7 +60,10 @@ class VP8FrameControl {
   PictureControl& pictures_;
   double max_frame_rate_ = 0;
   std::optional<int32_t> usual_quantiser_;  // until pictures are as fine again as the way allows
-  bool starting_ = true;                    // the first frame after a start is withheld
+  // In a row that were made coarser and added nothing. From the most on they are coded in part, or
+  // so little use would keep the way's limit as low as it is.
+  int32_t idle_frames_ = 0;
+  bool starting_ = true;  // the first frame after a start is withheld
 };
 
 }  // namespace OrvanRTC
