@@ -13,10 +13,10 @@ namespace {
 constexpr struct {
   std::string_view word, what, value;
 } kWords[] = {
-    {"leave", "presence", "off"}, {"join", "presence", "on"},    {"off", "camera", "off"},
-    {"on", "camera", "on"},       {"share", "share", "on"},      {"unshare", "share", "off"},
-    {"VP8", "codec", "VP8"},      {"H264", "codec", "H264"},     {"own", "packets", "own"},
-    {"rtp", "packets", "rtp"},    {"small", "windows", "small"}, {"large", "windows", "large"},
+    {"leave", "presence", "off"},  {"join", "presence", "on"},    {"off", "source", "off"},
+    {"on", "source", "camera"},    {"share", "source", "window"}, {"VP8", "codec", "VP8"},
+    {"H264", "codec", "H264"},     {"own", "packets", "own"},     {"rtp", "packets", "rtp"},
+    {"small", "windows", "small"}, {"large", "windows", "large"},
 };
 
 // Those that are followed by = and a value: one of these, or a number in the range.

@@ -10,12 +10,9 @@
 struct CallChange {
   double seconds = 0;  // after the begin; 0: the call begins so
   uint32_t user = 0;
-  std::string what;  // "presence", "camera", "rate", ...; call_changes.cpp lists them
+  std::string what;  // "presence", "source", "rate", ...; call_changes.cpp lists them
   std::string value;
 
-  bool Is(std::string_view subject, std::string_view its_value) const {
-    return what == subject && value == its_value;
-  }
   double Number() const;  // 0 for "off"
 };
 

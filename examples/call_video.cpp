@@ -79,19 +79,13 @@ bool CallVideo::Begin(double call_begin, double comes) {
   }
   ShowScene(SceneNumber());
   scene_thread_ = std::thread([this] { ChangeScene(); });
-  bool sends = true;
-  std::vector<CallChange> later;  // they need a source that runs
   for (const CallChange& change : settings_.changes.StateAt(comes, uid_)) {
-    if (change.what == "camera") {
-      sends = change.value == "on";
-    } else if (change.what == "share") {
-      later.push_back(change);
-    } else {
-      Change(change);
-    }
+    if (change.what != "source") Change(change);
   }
-  if (sends && video_->startCapture(nullptr) != 0) return false;
-  for (const CallChange& change : later) Change(change);
+  const std::string source = settings_.changes.ValueAt(comes, uid_, "source");
+  if (source == "off") return true;
+  if (video_->startCapture(nullptr) != 0) return false;
+  if (source == "window") Change({comes, uid_, "source", source});
   return true;
 }
 
@@ -133,7 +127,7 @@ void CallVideo::Draw(int64_t number, uint32_t user, bool is_window, Picture* pic
 }
 
 bool CallVideo::SharesWindow(uint32_t uid) const {
-  return settings_.changes.ValueAt(SecondsNow() - call_begin_, uid, "share") == "on";
+  return settings_.changes.ValueAt(SecondsNow() - call_begin_, uid, "source") == "window";
 }
 
 void CallVideo::ShowScene(int64_t number) {
@@ -168,23 +162,29 @@ void CallVideo::ChangeScene() {
 }
 
 void CallVideo::Change(const CallChange& change) {
-  if (change.Is("camera", "off")) video_->stopCapture();
-  if (change.Is("camera", "on")) video_->startCapture(nullptr);
-  if (change.Is("share", "on")) {
-    page_ = SimWindow_Open("Page", 0, 0, settings_.width, settings_.height);
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));  // until something stands there
-    engine_->setIntParameter("che.video.start_screen_capture", page_);
-  }
-  if (change.Is("share", "off")) {
-    engine_->setBoolParameter("che.video.stop_screen_capture", true);
-    SimWindow_Close(page_.exchange(0));
-  }
+  if (change.what == "source") SetSource(change.value);
   if (change.what == "codec" || change.what == "packets") SetCodec(change.seconds);
   if (change.what == "windows") windows_.MakeAll(change.value == "large");
   if (change.what == "cap") {
     video_->setMaxVideoBitrate(static_cast<int32_t>(1000 * change.Number()));
   }
   if (change.what == "fps") video_->setCodecRates(0, static_cast<int32_t>(change.Number()));
+}
+
+void CallVideo::SetSource(const std::string& source) {
+  const int page = page_;
+  if (source == "window") {
+    if (page > 0) return;
+    page_ = SimWindow_Open("Page", 0, 0, settings_.width, settings_.height);
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));  // until something stands there
+    engine_->setIntParameter("che.video.start_screen_capture", page_);
+    return;
+  }
+  if (source == "off") video_->stopCapture();  // ends a share, too
+  if (page > 0) engine_->setBoolParameter("che.video.stop_screen_capture", true);
+  if (source == "camera" && !video_->isCapturing()) video_->startCapture(nullptr);
+  page_ = 0;
+  if (page > 0) SimWindow_Close(page);
 }
 
 // What was never changed stays as the packets have it.
@@ -285,6 +285,7 @@ void CallVideo::Receive() {
 
 // On a thread of each user's own, which must not be held up.
 bool CallVideo::OnRenderVideoFrame(uint32_t uid, OrvanRTC::VideoFrameInfo* frame) {
+  if (SecondsNow() < judged_from_ && !trace_) return true;
   const double begin = ThreadSeconds();
   std::unique_lock<std::mutex> guard(received_lock_);
   if (to_look_at_.size() >= kMostWaiting) return true;

@@ -99,6 +99,7 @@ class CallVideo final : public OrvanRTC::HostVideoTransport, public OrvanRTC::Vi
   std::vector<uint32_t> Others() const;
   void ShowScene(int64_t number);
   void ChangeScene();
+  void SetSource(const std::string& source);
   void SetCodec(double seconds);
   void SendQueued();
   void Receive();
