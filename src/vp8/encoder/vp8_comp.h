@@ -144,6 +144,7 @@ struct vp8_comp {
   int32_t q;               // as the rate control asked for it
   bool codes_again;        // the last picture, of which nothing was sent
   bool codes_part;         // of it, as the active map says
+  bool shows_new_scene;    // so it is coded again, as a key frame
   int32_t sent_qindex;     // of the last frame that was not taken back
   int32_t careful_frames;  // so many may be finer than it by little only
 

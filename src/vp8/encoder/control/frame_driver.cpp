@@ -201,11 +201,13 @@ void EncodeFrameToDataRate(vp8_comp* cpi, vp8_compressed_frame* out, uint8_t* de
   cm.last_frame_type = cm.frame_type;
   rc.total_bytes += static_cast<int64_t>(out->size);
   rc.projected_frame_size = static_cast<int32_t>(out->size * 8);
+  cpi->shows_new_scene = vp8_shows_new_scene(cpi);
   if (!relaxed && !cpi->codes_part) vp8_update_rate_correction_factors(cpi, 2);
   rc.last_q[cm.frame_type] = cm.base_qindex;
   if (IsKeyFrame(cpi)) vp8_adjust_key_frame_context(cpi);
   const bool taken_back =
-      cm.frame_id_mode && vp8_take_back_oversized_frame(cpi, rc.projected_frame_size);
+      cpi->shows_new_scene ||
+      (cm.frame_id_mode && vp8_take_back_oversized_frame(cpi, rc.projected_frame_size));
   vp8_account_for_frame(cpi, taken_back);
   RememberSkipProbability(cpi);
   if (cm.frame_id_mode && !taken_back) vp8_remember_sent_size(cpi);
@@ -284,6 +286,7 @@ void CodeEntry(vp8_comp* cpi, const vp8_lookahead_entry& entry, vp8_compressed_f
   vp8_common& cm = cpi->common;
   cm.show_frame = true;
   cm.frame_type = VP8_INTER_FRAME;
+  cpi->shows_new_scene = false;
   cpi->frame_flags = entry.flags;
   cpi->zero_mv_percent = static_cast<int32_t>(int64_t{cpi->zero_mv_count} * 100 / cm.mb_count);
   FollowDuration(cpi, entry);
@@ -325,8 +328,13 @@ int vp8_get_compressed_data(vp8_comp* cpi, vp8_compressed_frame* frame, uint8_t*
   frame->start = entry->ts_start;
   frame->end = entry->ts_end;
 
-  const bool whole =
-      vid_catch_errors(&cpi->common.error, [&] { CodeEntry(cpi, *entry, frame, dest, dest_end); });
+  const bool whole = vid_catch_errors(&cpi->common.error, [&] {
+    CodeEntry(cpi, *entry, frame, dest, dest_end);
+    if (!cpi->shows_new_scene) return;
+    vp8_wait_for_loop_filter(cpi);
+    vp8_begin_new_scene(cpi);
+    CodeEntry(cpi, *entry, frame, dest, dest_end);
+  });
   vp8_end_partial_frame(cpi);
   if (!whole) {
     vp8_wait_for_loop_filter(cpi);

@@ -458,6 +458,26 @@ bool vp8_relax_active_worst_quality(vp8_comp* cpi, int over_limit) {
   return rc.active_worst_quality != before;
 }
 
+bool vp8_shows_new_scene(vp8_comp* cpi) {
+  constexpr int kMuchMore = 3;  // times what was expected
+  const vp8_common& cm = cpi->common;
+  const vp8_rate_control& rc = cpi->rc;
+  if (cm.frame_id_mode || rc.key_factor < 0 || cpi->config.number_of_layers > 1) return false;
+  const int q = cm.base_qindex;
+  const int estimate = vp8_estimate_bits_at_q(cm.frame_type, q, cm.mb_count, EstimateFactor(cpi));
+  const int key_estimate = vp8_estimate_bits_at_q(VP8_KEY_FRAME, q, cm.mb_count, rc.key_factor);
+  return rc.projected_frame_size / kMuchMore > std::max(estimate, rc.per_frame_bandwidth) &&
+         rc.projected_frame_size > key_estimate / 2;
+}
+
+void vp8_begin_new_scene(vp8_comp* cpi) {
+  vp8_common& cm = cpi->common;
+  const int usual = vp8_estimate_bits_at_q(VP8_KEY_FRAME, cm.base_qindex, cm.mb_count, 1);
+  cpi->rc.key_factor = static_cast<double>(cpi->rc.projected_frame_size) / usual;
+  cm.base_qindex = 0;  // the next one may be any
+  cpi->force_next_key_frame = true;
+}
+
 void vp8_update_rate_correction_factors(vp8_comp* cpi, int damping) {
   const vp8_common& cm = cpi->common;
   const double table_bits = TableBits(cm.frame_type, cm.base_qindex) * EstimateFactor(cpi) + 0.5;

@@ -20,6 +20,11 @@ int vp8_regulate_q(vp8_comp* cpi, int target_bits);
 void vp8_compute_frame_size_bounds(const vp8_comp* cpi, int* under_limit, int* over_limit);
 int vp8_estimate_bits_at_q(vp8_frame_type kind, int q, int macroblocks, double factor);
 
+// In the standard mode: whether the frame just coded took so much that it must show another scene,
+// and a key frame in its place would serve all that follow.
+bool vp8_shows_new_scene(vp8_comp* cpi);
+// What that frame took says how fine the key frame can be; earlier scenes don't.
+void vp8_begin_new_scene(vp8_comp* cpi);
 // After a frame far above its limit the next ones may be coarser at once. True: so it is.
 bool vp8_relax_active_worst_quality(vp8_comp* cpi, int over_limit);
 // Damping 0 (least) to 2.

@@ -64,6 +64,20 @@ TEST_P(HostRateTest, PicturesAreFluentAgain) {
   }
 }
 
+// Many cameras begin black, which costs nothing however fine it is.
+TEST_P(HostRateTest, PicturesAreFluentAfterBlack) {
+  for (const int kbps : {100, 200}) {
+    for (const int black : {3, 44, 50}) {  // after 50 VP8 has a key picture of its own accord
+      CallLoop loop(CreateVideoEncoder(GetParam()), Codec(640, 360), nullptr);
+      loop.encoder->setMaxBitrate(kbps);
+      loop.Run(black, 0, "black");
+      loop.key_frames = loop.other_frames = 0;
+      loop.Run(30, 0);
+      EXPECT_GT(loop.key_frames + loop.other_frames, 20) << kbps << " after " << black;
+    }
+  }
+}
+
 // Somebody turns over pages and stays at the last one.
 TEST_P(HostRateTest, TextIsReadable) {
   constexpr int kWidth = 640, kHeight = 360;
