@@ -133,8 +133,11 @@ void PictureControl::UpdateGoodPercent(int64_t now_ms) {
 std::optional<PictureControl::Decision> PictureControl::Decide(const CodedPicture& last,
                                                                bool key_frame, int32_t encoder_kbps,
                                                                int64_t now_ms) {
-  // That one answers the request, too, unless nobody wanted this stream since.
-  if (last.key_frame && last_key_ms_ && now_ms - *last_key_ms_ < kAnswersRequestsMs) {
+  // Whoever has changed to this stream since can't begin with the last one. Otherwise that answers
+  // the request, too.
+  const bool is_too_old = last_key_ms_ && *last_key_ms_ < receivers_.MainStreamBeganMs();
+  if (last.key_frame && last_key_ms_ && now_ms - *last_key_ms_ < kAnswersRequestsMs &&
+      !is_too_old) {
     key_frame = false;
   }
   if (force_key_frame_) {
@@ -148,6 +151,7 @@ std::optional<PictureControl::Decision> PictureControl::Decide(const CodedPictur
                flow_.IsNextKeyDue(*last_key_ms_, confirmation_timeout_ms_, now_ms)) {
       key_frame = true;
     } else {
+      if (key_frame && is_too_old) receivers_.RequestIntra(2);  // later
       return std::nullopt;
     }
   }

@@ -61,7 +61,7 @@ bool ReceiverFeedbackSet::AllTakeSmallStream() const {
          std::all_of(receivers_.begin(), receivers_.end(), [now_ms](const auto& entry) {
            const Receiver& receiver = entry.second;
            return receiver.takes_small && TakesSmallStream(*receiver.manager) &&
-                  now_ms - receiver.takes_small_since_ms > kSmallStreamBeginsMs;
+                  now_ms - receiver.stream_since_ms > kSmallStreamBeginsMs;
          });
 }
 
@@ -90,10 +90,10 @@ int64_t ReceiverFeedbackSet::SmallStreamIntervalMs() const {
   return most == 0 ? kRarePictureMs : 1000 / most;
 }
 
-int64_t ReceiverFeedbackSet::SmallStreamBeganMs() const {
+int64_t ReceiverFeedbackSet::StreamBeganMs(bool small) const {
   int64_t began_ms = 0;
   for (const auto& [uid, receiver] : receivers_) {
-    if (receiver.takes_small) began_ms = std::max(began_ms, receiver.takes_small_since_ms);
+    if (receiver.takes_small == small) began_ms = std::max(began_ms, receiver.stream_since_ms);
   }
   return began_ms;
 }
@@ -170,7 +170,7 @@ void ReceiverFeedbackSet::ReadRecord(uint32_t uid, bool small_is_slow, Receiver*
   receiver->takes_few = takes_small && small_is_slow;
   if (takes_small != receiver->takes_small) {
     receiver->takes_small = takes_small;
-    receiver->takes_small_since_ms = now_ms;
+    receiver->stream_since_ms = now_ms;
     audience_.OnOtherStream(uid, now_ms);
     manager.ForgetWay();  // it wasn't measured with these pictures
     // The other stream, too, begins with a key picture.

@@ -42,8 +42,9 @@ class ReceiverFeedbackSet {
   int64_t SmallStreamIntervalMs() const;
   // Somebody whose way has hardly room for the voice gets as many pictures of it as others want.
   bool DoesSmallStreamFlood() const { return WantedOfSmallStream().HasHardlyRoom(); }
-  // When somebody last asked for it instead of the main one.
-  int64_t SmallStreamBeganMs() const;
+  // When somebody last asked for it instead of the main one, and the other way round.
+  int64_t SmallStreamBeganMs() const { return StreamBeganMs(true); }
+  int64_t MainStreamBeganMs() const { return StreamBeganMs(false); }
   // Somebody's way has no room for the whole small stream, though others may take all of it.
   bool IsSmallStreamTooMuch() const;
 
@@ -123,10 +124,10 @@ class ReceiverFeedbackSet {
   struct Receiver {
     std::shared_ptr<BcManager> manager;
     bool takes_small = false;
-    int64_t takes_small_since_ms = 0;
-    bool begins_stream = false;  // and needs a key picture
-    bool takes_few = false;      // pictures of the small stream
-    bool has_reports = false;    // to be taken
+    int64_t stream_since_ms = 0;  // when he changed to the one that he takes; 0: never
+    bool begins_stream = false;   // and needs a key picture
+    bool takes_few = false;       // pictures of the small stream
+    bool has_reports = false;     // to be taken
   };
 
   // Pictures of the small stream that are wanted each second; the most are -1 if nobody takes it.
@@ -136,6 +137,7 @@ class ReceiverFeedbackSet {
   };
   static constexpr int32_t kAllPictures = 1000, kNextToNone = 2;
   Wanted WantedOfSmallStream() const;
+  int64_t StreamBeganMs(bool small) const;
 
   bool TakesPart(const Receiver& receiver) const {
     return small_stream_reports_ || !receiver.takes_small;
