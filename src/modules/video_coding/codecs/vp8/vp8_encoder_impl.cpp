@@ -270,7 +270,9 @@ int32_t VP8EncoderImpl::EncodeSecond(const I420VideoFrame& frame, const I420Vide
   // Whoever has no room for all of them reports on none.
   if (!small_stream_is_sparing_) small_key_ms_ = 0;
   const bool with_main_key = (flags & VP8_EFLAG_FORCE_KEY) != 0;
-  if (small_stream_is_sparing_ && IsSmallKeyDue()) flags = VP8_EFLAG_FORCE_KEY;
+  // A key picture from before says nothing to somebody who begins to take this stream.
+  const bool somebody_begins = receivers_.SmallStreamBeganMs() > second_key_ms_;
+  if (somebody_begins || (small_stream_is_sparing_ && IsSmallKeyDue())) flags = VP8_EFLAG_FORCE_KEY;
   const vid_codec_extra_t& main = main_.context.extra;
   vid_codec_extra_t& second = second_.context.extra;
   second.ids_supplied = 1;
@@ -300,6 +302,7 @@ int32_t VP8EncoderImpl::EncodeSecond(const I420VideoFrame& frame, const I420Vide
                             : as_main                ? BcManager::GetInstance()->GetFecRatioLevel()
                                                      : receivers_.SmallStreamFecLevel();
   const bool key_frame = (*coded & VID_FRAME_IS_KEY) != 0;
+  if (key_frame) second_key_ms_ = last_second_ms_;
   return Deliver(frame, key_frame, main.frame_id, 1,
                  PlanSmallStream(encoded_.size(), key_frame, fec_level));
 }

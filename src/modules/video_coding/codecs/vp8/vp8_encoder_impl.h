@@ -94,6 +94,7 @@ class VP8EncoderImpl final : public CallEncoder {
   I420VideoFrame test_picture_;
   std::optional<int64_t> last_delivery_ms_;
   int64_t last_second_ms_ = 0;  // when a picture of it was coded
+  int64_t second_key_ms_ = 0;   // the same of a key picture
 };
 
 }  // namespace OrvanRTC

@@ -80,6 +80,7 @@ class VP8EncoderImplTest : public testing::Test, public EncodedImageCallback, pu
     static const char* const kTypes[] = {"key ", "delta ", "", "", "", "special "};
     sent_ = stream == 1 ? sent_ + "+" : "";
     sent_ += kTypes[image.frame_type] + std::to_string(number);
+    number_ = static_cast<uint32_t>(number);
     bytes_ = image.data.size();
     info_ = *info;
     return 0;
@@ -96,6 +97,7 @@ class VP8EncoderImplTest : public testing::Test, public EncodedImageCallback, pu
   const Receiver receiver_;
   I420VideoFrame picture_;
   std::string sent_, asked_;
+  uint32_t number_ = 0;
   size_t bytes_ = 0;
   CodecSpecificInfo info_;
   int32_t send_kbps_ = -1;
@@ -367,6 +369,30 @@ TEST_F(VP8EncoderImplTest, TheSecondStreamFollowsTheFirst) {
     return VID_CODEC_OK;
   };
   EXPECT_EQ(Send(200), "special 5+key 5") << "he can begin with it, whatever the others get";
+}
+
+// The one that somebody else got just before doesn't answer his request.
+TEST_F(VP8EncoderImplTest, WhoeverComesToTheSecondStreamGetsAKeyPicture) {
+  BcManager::SetDualStreamMode(true);
+  const Receiver others[2];
+  Start();
+  for (uint32_t i : {0, 1}) encoder_.AddStream(2 + i, others[i].manager);
+  const auto report = [&](uint32_t number) {
+    for (const Receiver* receiver : {&receiver_, &others[0], &others[1]}) {
+      receiver->Report(number, "1");
+    }
+  };
+  for (int i = 0; i < 21; ++i) {
+    Send(100);
+    report(number_);
+  }
+  others[0].manager->SetLowStreamRequest(1);
+  EXPECT_EQ(Send(100), "key 20+key 20");
+  report(20);
+  others[1].manager->SetLowStreamRequest(1);
+  EXPECT_EQ(Send(100), "delta 21+key 21");
+  report(21);
+  EXPECT_EQ(Send(100), "delta 22+delta 22");
 }
 
 TEST_F(VP8EncoderImplTest, StandardModeSendsPlainFrames) {
