@@ -1,6 +1,8 @@
 // Evenings that nobody picked: people come and go, share windows, pull plugs and move between good
 // and bad ways. Each is judged beside its twin; the worst ones are shown, with the call that plays
 // them again.
+#include <sched.h>
+
 #include <algorithm>
 #include <atomic>
 #include <cmath>
@@ -21,36 +23,41 @@ namespace {
 
 constexpr double kSettledS = 22, kJudgedS = 10;  // after the last event
 constexpr int kWidth = 480, kHeight = 288;       // small, but not too small for large windows
+const std::string kSize = std::to_string(kWidth) + "x" + std::to_string(kHeight);
 
 class StoryWriter {
  public:
-  explicit StoryWriter(uint32_t number) : random_(number) {}
+  StoryWriter(uint32_t number, const std::string& film) : random_(number), film_(film) {}
 
   // The options of ./run call.
   std::string Write() {
     constexpr int kUsers[] = {2, 2, 2, 2, 3, 3, 3, 3, 4, 5};
     users_ = kUsers[random_() % std::size(kUsers)];
+    has_pictures_ = Chance(0.7);
+    may_be_rtp_ = Chance(0.25);
     WriteBegin();
     const int events = 1 + static_cast<int>(random_() % 5);
     for (int i = 0; i < events; ++i) WriteEvent(Between(2, 10));
-    char text[100];
-    snprintf(text, sizeof(text), "--video %dx%d --users %d --seconds %.1f --last %.0f", kWidth,
-             kHeight, users_, last_ + kSettledS + kJudgedS, kJudgedS);
-    return text + changes_;
+    char text[60];
+    snprintf(text, sizeof(text), " --users %d --seconds %.1f --last %.0f", users_,
+             last_ + kSettledS + kJudgedS, kJudgedS);
+    return (has_pictures_ ? "--film " + film_ + " --video " + kSize : "--video off") + text +
+           changes_;
   }
 
  private:
   void WriteBegin() {
-    if (Chance(0.3)) Change(0, "all", "VP8");
-    if (Chance(0.15)) Change(0, "all", "rtp");
+    if (has_pictures_ && Chance(0.3)) Change(0, "all", "VP8");
+    if (has_pictures_ && may_be_rtp_ && Chance(0.5)) Change(0, "all", "rtp");
     for (int i = 1; i <= users_; ++i) {
       const std::string user = std::to_string(i);
-      if (Chance(0.3)) Change(0, user, "rate", Even(100, 3000));
+      if (!may_be_rtp_ && Chance(0.3)) Change(0, user, "rate", Even(100, 3000));
       if (Chance(0.15)) Change(0, user, "loss", Even(1, 8));
       if (Chance(0.2)) Change(0, user, "jitter", Even(10, 80));
       if (Chance(0.2)) Change(0, user, "delay", Even(30, 200));
       if (Chance(0.3)) Change(0, user, "echo=off");
-      if (users_ > 2 && Chance(0.2)) Change(0, user, Chance(0.5) ? "small" : "large");
+      if (has_pictures_ && users_ > 2 && Chance(0.2))
+        Change(0, user, Chance(0.5) ? "small" : "large");
     }
   }
 
@@ -66,39 +73,40 @@ class StoryWriter {
       Change(at, user, what);
       if (Chance(0.6)) Change(ends, user, back);
     };
-    switch (random_() % 16) {
+    switch (random_() % (has_pictures_ ? 16 : 8)) {
       case 0:
       case 1:
         return pass("leave", "join");
       case 2:
         return Change(at, user, "join");
       case 3:
-      case 4:
-        return maybe_pass("off", "on");
-      case 5:
-      case 6:
-        return maybe_pass("share", "on");
-      case 7:
-        return maybe_pass("small", "large");
-      case 8:
-        return Change(at, user, Chance(0.5) ? "VP8" : "H264");
-      case 9:
-        return maybe_pass("cap=" + Number(Even(50, 500)), "cap=off");
-      case 10:
-        return Chance(0.5) ? Change(at, "all", Chance(0.5) ? "rtp" : "own")
-                           : maybe_pass("fps=5", "fps=15");
-      case 11:
         return pass(Chance(0.5) ? "mic=still" : "mic=out", "mic=on");
-      case 12:
+      case 4:
         return pass(Chance(0.5) ? "speaker=still" : "speaker=out", "speaker=on");
-      case 13:
-        return Chance(0.5) ? maybe_pass("noise=-45", "noise=off")
+      case 5:
+        return Chance(0.5) ? maybe_pass("noise=-40", "noise=off")
                            : Change(at, user, "echo", Even(10, 300));
-      case 14:
+      case 6:
         return pass("way=still", "way=on");
+      case 7:
+        return may_be_rtp_ || Chance(0.5)
+                   ? maybe_pass("loss=" + Number(Even(10, 50)), "loss=0")
+                   : maybe_pass("rate=" + Number(Even(50, 1000)), "rate=3000");
+      case 8:
+      case 9:
+        return maybe_pass("off", "on");
+      case 10:
+      case 11:
+        return maybe_pass("share", "on");
+      case 12:
+        return maybe_pass("small", "large");
+      case 13:
+        return Change(at, user, Chance(0.5) ? "VP8" : "H264");
+      case 14:
+        return maybe_pass("cap=" + Number(Even(50, 500)), "cap=off");
       default:
-        return Chance(0.5) ? maybe_pass("rate=" + Number(Even(50, 1000)), "rate=3000")
-                           : maybe_pass("loss=" + Number(Even(10, 50)), "loss=0");
+        return may_be_rtp_ ? Change(at, "all", Chance(0.5) ? "rtp" : "own")
+                           : maybe_pass("fps=5", "fps=15");
     }
   }
 
@@ -123,8 +131,11 @@ class StoryWriter {
   }
 
   std::mt19937 random_;
+  const std::string film_;
   int users_ = 0;
-  double last_ = 0;  // event, in s
+  bool has_pictures_ = true;
+  bool may_be_rtp_ = false;  // plain RTP doesn't adapt to narrow ways
+  double last_ = 0;          // event, in s
   std::string changes_;
 };
 
@@ -152,12 +163,19 @@ void WriteFilm(const std::string& path) {
   std::filesystem::rename(path + ".part", path);
 }
 
-// As many at once as there are processors: a call has one thread at work.
+// A call has one thread at work, and stays on the processor on which it begins: each gets its own.
 void PlayAll(std::vector<Told>* all) {
+  cpu_set_t processors;
+  sched_getaffinity(0, sizeof(processors), &processors);
   std::atomic<size_t> next = 0;
   std::vector<std::thread> players;
-  for (unsigned i = 0; i < std::max(1u, std::thread::hardware_concurrency()); ++i) {
-    players.emplace_back([&] {
+  for (int processor = 0; processor < CPU_SETSIZE; ++processor) {
+    if (!CPU_ISSET(processor, &processors)) continue;
+    players.emplace_back([&, processor] {
+      cpu_set_t own;
+      CPU_ZERO(&own);
+      CPU_SET(processor, &own);
+      sched_setaffinity(0, sizeof(own), &own);
       for (size_t call; (call = next++) < 2 * all->size();) {
         Told& told = (*all)[call / 2];
         const bool is_twin = call % 2 == 1;
@@ -208,8 +226,7 @@ int Main(const std::string& film, const std::string& range) {
   WriteFilm(film);
   std::vector<Told> all;
   for (uint32_t number = first; number <= last; ++number) {
-    all.push_back(
-        {.number = number, .options = "--film " + film + " " + StoryWriter(number).Write()});
+    all.push_back({.number = number, .options = StoryWriter(number, film).Write()});
   }
   PlayAll(&all);
   if (all.size() == 1) PrintFigures(all[0]);

@@ -28,11 +28,14 @@ INSTANTIATE_TEST_SUITE_P(
               "--video off --seconds 24 --last 8 --change 3:1:mic=still --change 3.8:1:mic=on "
               "--change 5:1:speaker=still --change 5.8:1:speaker=on"},
         Story{"AFanStarts", "--video off --users 5 --seconds 35 --last 18 --change 5:1:noise=-30"},
-        Story{"SmallWindowsInPlainRtp",
-              "--users 3 --video 480x288 --seconds 18 --last 10 --change 0:all:VP8 "
+        Story{"ComesBackToSmallPictures",
+              "--users 4 --video 192x112 --seconds 21 --last 8 --change 10:1:leave "
+              "--change 12:1:join"},
+        Story{"SmallPicturesInPlainRtp",
+              "--users 3 --video 192x112 --seconds 16 --last 8 --change 0:all:VP8 "
               "--change 6:all:rtp"},
         Story{"MorePicturesAfterAShare",
-              "--video 480x288 --seconds 16 --last 8 --change 3:1:fps=5 --change 5:1:share "
+              "--video 320x180 --seconds 16 --last 8 --change 3:1:fps=5 --change 5:1:share "
               "--change 7:1:on --change 8:1:fps=15"}),
     [](const auto& story) { return story.param.name; });
 

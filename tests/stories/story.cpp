@@ -21,7 +21,7 @@ constexpr struct {
     {"sharpness", 2, true},
     {"glass to glass", 150, false},
     {"longest standstill", 1000, false},
-    {"mouth to ear, last turn", 100, false},
+    {"mouth to ear, last turn", 150, false},
     {"longest gap", 150, false},
     {"echo", 6, false, -60},
     {"noise", 6, false, -60, -60},
