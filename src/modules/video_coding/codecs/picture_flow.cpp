@@ -12,9 +12,10 @@ constexpr int64_t kLeadMs = 10;
 constexpr int64_t kLongestPauseMs = 250;
 constexpr int64_t kFirstKeyTimeoutMs = 1000;  // a narrow way needs that
 constexpr int64_t kLongestKeyTimeoutMs = 1300;
-constexpr int32_t kFastPace = 2000;  // on a free way, which may just have become narrower
-constexpr size_t kLongestMs = 25;    // that a picture takes there
-constexpr int32_t kFullPace = 400;   // where a way without a limit begins to have one
+constexpr int32_t kFastPace = 2000;     // on a free way, which may just have become narrower
+constexpr size_t kLongestMs = 25;       // that a picture takes there
+constexpr size_t kLongestKeyMs = 1500;  // one that had no room in a queue; without its parity
+constexpr int32_t kFullPace = 400;      // where a way without a limit begins to have one
 constexpr int32_t kFirstPace = 200;
 constexpr int32_t kFirstKeyKbps = 65;  // coarse; what follows sharpens it
 constexpr int32_t kSlowestPace = 40;
@@ -137,6 +138,10 @@ PacketPlan PictureFlow::OnPicture(uint32_t number, bool key_frame, size_t bytes,
     pace = std::clamp(way_.width_kbps * 9 / 10, kSlowestPace, kFastPace);
   }
   if (pace == 0) pace = std::max(kFastPace, static_cast<int32_t>(8 * bytes / kLongestMs));
+  const int32_t pace_of_lost = key_frame ? receivers->PaceOfLostKeys() : 0;
+  if (pace_of_lost > 0) {
+    pace = std::min(pace, std::max(pace_of_lost, static_cast<int32_t>(8 * bytes / kLongestKeyMs)));
+  }
   // A single lost packet would cost all of that time again. Pages of text are too large for more.
   const bool is_slow = way_.limit_kbps > 0 && bytes <= SentPicture::kLongBytes &&
                        8 * static_cast<int64_t>(bytes) > kSlowPictureMs * pace;
@@ -156,6 +161,8 @@ PacketPlan PictureFlow::OnPicture(uint32_t number, bool key_frame, size_t bytes,
   left_ms_ = start_ms + PassingMs(plan, packets);
   receivers->ReportSent({number, packets * packet_bytes, plan.data_packets * packet_bytes, start_ms,
                          start_ms + PassingMs(plan, plan.data_packets - 1)});
+  // The others wait for it, too, so it takes a small part of their time.
+  if (pace_of_lost > 0) receivers->WaitWithLostKeys(left_ms_ + 4 * (left_ms_ - start_ms));
   last_number_ = number;
   last_is_key_ = key_frame;
   if (key_frame) last_key_is_large_ = bytes > kLargeKeyBytes;

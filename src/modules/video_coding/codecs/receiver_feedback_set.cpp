@@ -14,8 +14,9 @@ constexpr int32_t kWeakestFecLevel = 3;  // that a manager chooses itself
 constexpr int32_t kNoRoundTripMs = 100000;
 
 constexpr int64_t kSmallStreamBeginsMs = 1200;  // with its next key picture
-constexpr int64_t kRarePictureMs = 4000;        // for whose way no picture a second fits
-constexpr int32_t kEnoughForOthers = 5;         // pictures a second
+constexpr int32_t kPaceOfLostKeys = 250;
+constexpr int64_t kRarePictureMs = 4000;  // for whose way no picture a second fits
+constexpr int32_t kEnoughForOthers = 5;   // pictures a second
 
 float FactorForInterval(int32_t interval_ms) {
   if (interval_ms <= 200) return 0.78f;
@@ -105,6 +106,21 @@ bool ReceiverFeedbackSet::IsSmallStreamTooMuch() const {
   });
 }
 
+int32_t ReceiverFeedbackSet::PaceOfLostKeys() const {
+  const auto takes_small = [](const auto& entry) { return entry.second.takes_small; };
+  const auto needs_slow_one = [this](const auto& entry) {
+    const auto& [uid, receiver] = entry;
+    if (receiver.keys_in_vain < 2 || !audience_.Reports(uid)) return false;
+    // Narrower ones have no room for it, either, and those that lose as much by chance look so.
+    const WayState way = receiver.manager->GetWay();
+    const int32_t width_kbps = way.width_kbps > 0 ? way.width_kbps : way.first_kbps;
+    return width_kbps == 0 || width_kbps >= kPaceOfLostKeys;
+  };
+  const bool any = std::ranges::any_of(receivers_, needs_slow_one) &&
+                   std::ranges::none_of(receivers_, takes_small);
+  return any ? kPaceOfLostKeys : 0;
+}
+
 template <typename Function>
 void ReceiverFeedbackSet::ForEachThatCounts(Function function) const {
   const bool nobody_counts = !audience_.AnybodyCounts();
@@ -171,6 +187,7 @@ void ReceiverFeedbackSet::ReadRecord(uint32_t uid, bool small_is_slow, Receiver*
   if (takes_small != receiver->takes_small) {
     receiver->takes_small = takes_small;
     receiver->stream_since_ms = now_ms;
+    receiver->keys_in_vain = 0;
     audience_.OnOtherStream(uid, now_ms);
     manager.ForgetWay();  // it wasn't measured with these pictures
     // The other stream, too, begins with a key picture.
@@ -198,8 +215,9 @@ ReceiverFeedbackSet::Reports ReceiverFeedbackSet::TakeReports() {
   Reports reports;
   bool anybody = false, all_ready = true;
   uint32_t start = 0, end = UINT32_MAX;
-  for (const auto& [uid, receiver] : receivers_) {
+  for (auto& [uid, receiver] : receivers_) {
     if (!audience_.Counts(uid)) continue;
+    receiver.keys_in_vain = 0;
     const BcManager& manager = *receiver.manager;
     anybody = true;
     all_ready &= receiver.has_reports;
@@ -304,10 +322,14 @@ int32_t ReceiverFeedbackSet::IntraRequestState() {
     if (receiver.takes_few && anybody_counts && !receiver.begins_stream) continue;
     int32_t request = receiver.manager->GetIntraRequest();
     if (receiver.begins_stream) request = std::max(request, 2);
-    if (anybody_counts && !audience_.Counts(uid)) request = 2;
+    if (anybody_counts && !audience_.Counts(uid)) {
+      if (receiver.keys_in_vain > 1 && now_ms < next_slow_key_ms_) continue;
+      request = 2;
+    }
     if (request == 2 && has_others && anybody_counts) {
       receiver.manager->SetIntraRequestFlag(0);  // whoever still needs one asks again
       if (!audience_.TakeKeyPicture(uid, now_ms)) continue;
+      if (!audience_.Counts(uid)) ++receiver.keys_in_vain;
     }
     if (request > 0 && state != 1) state = request;
   }

@@ -80,6 +80,11 @@ class ReceiverFeedbackSet {
   Reports TakeReports();
 
   bool IsAnybodyBehind() const;  // and does not count
+  // At which the next key picture has to leave for somebody who reports, but has lost others that
+  // filled his queue; 0: at any. While small streams are taken he can have that one.
+  int32_t PaceOfLostKeys() const;
+  // Until then the same ones get no other.
+  void WaitWithLostKeys(int64_t until_ms) { next_slow_key_ms_ = until_ms; }
 
   // Of the receiver with the best one.
   WayState BestWay() const;
@@ -126,6 +131,7 @@ class ReceiverFeedbackSet {
     bool takes_small = false;
     int64_t stream_since_ms = 0;  // when he changed to the one that he takes; 0: never
     bool begins_stream = false;   // and needs a key picture
+    int32_t keys_in_vain = 1;     // since he last counted; the first one was for everybody
     bool takes_few = false;       // pictures of the small stream
     bool has_reports = false;     // to be taken
   };
@@ -157,6 +163,7 @@ class ReceiverFeedbackSet {
   int32_t small_stream_fec_level_ = 0;
   int32_t own_request_ = 0;  // for a key picture, from this side
   SentPicture last_sent_;
+  int64_t next_slow_key_ms_ = 0;
 
   int32_t fec_mode_ = 0;
   int32_t fec_interval_ms_ = 1000;
