@@ -106,6 +106,15 @@ bool ReceiverFeedbackSet::IsSmallStreamTooMuch() const {
   });
 }
 
+bool ReceiverFeedbackSet::WasSmallStreamTooMuch() const {
+  constexpr int64_t kKnownForMs = 60000;
+  const int64_t now_ms = TickTime::NowMs();
+  return std::ranges::any_of(receivers_, [now_ms](const auto& entry) {
+    const std::optional<int64_t> too_much_ms = entry.second.small_too_much_ms;
+    return entry.second.takes_small && too_much_ms && now_ms - *too_much_ms < kKnownForMs;
+  });
+}
+
 int32_t ReceiverFeedbackSet::PaceOfLostKeys() const {
   const auto takes_small = [](const auto& entry) { return entry.second.takes_small; };
   const auto needs_slow_one = [this](const auto& entry) {
@@ -184,6 +193,7 @@ void ReceiverFeedbackSet::ReadRecord(uint32_t uid, bool small_is_slow, Receiver*
   BcManager& manager = *receiver->manager;
   const bool takes_small = TakesSmallStream(manager);
   receiver->takes_few = takes_small && small_is_slow;
+  if (takes_small && manager.GetLowStreamFrameRate()) receiver->small_too_much_ms = now_ms;
   if (takes_small != receiver->takes_small) {
     receiver->takes_small = takes_small;
     receiver->stream_since_ms = now_ms;

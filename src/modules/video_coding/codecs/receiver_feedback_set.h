@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 #include <span>
 #include <tuple>
 
@@ -47,6 +48,8 @@ class ReceiverFeedbackSet {
   int64_t MainStreamBeganMs() const { return StreamBeganMs(false); }
   // Somebody's way has no room for the whole small stream, though others may take all of it.
   bool IsSmallStreamTooMuch() const;
+  // The same of now or the last minute.
+  bool WasSmallStreamTooMuch() const;
 
   // --- Settings, for every member and for the sender's own manager ---
 
@@ -129,11 +132,12 @@ class ReceiverFeedbackSet {
   struct Receiver {
     std::shared_ptr<BcManager> manager;
     bool takes_small = false;
-    int64_t stream_since_ms = 0;  // when he changed to the one that he takes; 0: never
-    bool begins_stream = false;   // and needs a key picture
-    int32_t keys_in_vain = 1;     // since he last counted; the first one was for everybody
-    bool takes_few = false;       // pictures of the small stream
-    bool has_reports = false;     // to be taken
+    int64_t stream_since_ms = 0;               // when he changed to the one that he takes; 0: never
+    std::optional<int64_t> small_too_much_ms;  // when it last was
+    bool begins_stream = false;                // and needs a key picture
+    int32_t keys_in_vain = 1;  // since he last counted; the first one was for everybody
+    bool takes_few = false;    // pictures of the small stream
+    bool has_reports = false;  // to be taken
   };
 
   // Pictures of the small stream that are wanted each second; the most are -1 if nobody takes it.

@@ -284,7 +284,14 @@ int32_t VP8EncoderImpl::EncodeSecond(const I420VideoFrame& frame, const I420Vide
                                   : receivers_.SmallStreamFecLevel() > 0 ? kProtectedQuantiser
                                   : main_is_unseen_                      ? kAloneQuantiser
                                                                          : 0;
-  second.frame_quantiser = std::max(main.frame_quantiser, least_quantiser);
+  if (!receivers_.WasSmallStreamTooMuch()) {
+    spared_quantiser_ = 0;
+  } else if (small_stream_is_sparing_ || flags == VP8_EFLAG_FORCE_KEY) {
+    spared_quantiser_ = std::max(least_quantiser, kSparingQuantiser);
+  } else {
+    spared_quantiser_ = std::max(spared_quantiser_ - 1, 0);
+  }
+  second.frame_quantiser = std::max({main.frame_quantiser, least_quantiser, spared_quantiser_});
   second.frame_rate = main.frame_rate;
 
   Scaler scaler;

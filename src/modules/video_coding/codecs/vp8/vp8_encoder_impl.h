@@ -95,6 +95,9 @@ class VP8EncoderImpl final : public CallEncoder {
   std::optional<int64_t> last_delivery_ms_;
   int64_t last_second_ms_ = 0;  // when a picture of it was coded
   int64_t second_key_ms_ = 0;   // the same of a key picture
+  // It is at least so coarse for somebody on whose way it had to leave room: key pictures as then,
+  // and what follows finer step by step, or it would fill that way anew.
+  int32_t spared_quantiser_ = 0;
 };
 
 }  // namespace OrvanRTC

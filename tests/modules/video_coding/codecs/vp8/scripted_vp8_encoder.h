@@ -22,7 +22,8 @@ struct ScriptedVP8 {
   vid_codec_err_t config_result = VID_CODEC_OK;
   // Of the next frames; changes the record as the encoder would.
   std::function<vid_codec_err_t(vid_codec_extra_t& record)> coding;
-  size_t bytes = 100;  // of each of a frame's two parts
+  size_t bytes = 100;            // of each of a frame's two parts
+  int32_t second_quantiser = 0;  // that the second stream's last frame was asked to have
 
   std::string TakeCalls() { return std::exchange(calls, {}); }
 };
@@ -85,6 +86,7 @@ inline vid_codec_err_t EncodeScriptedVP8(vid_codec_priv_t* priv, const vid_image
   const bool key_frame = !std::exchange(instance->any_frame, true) || (flags & 1) != 0;
   instance->packets.clear();
   if (vp8.note_calls) NoteVP8Frame(*instance, *image, flags, key_frame, *record);
+  if (!instance->main) vp8.second_quantiser = record->frame_quantiser;
   if (priv->init_flags & VID_CODEC_FRAME_ID_MODE) {
     if (record->ids_supplied != 1) {
       record->frame_id = record->saved_frame_type == -1 ? 0 : record->frame_id + 1;

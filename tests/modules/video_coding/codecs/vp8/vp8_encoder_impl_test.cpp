@@ -395,6 +395,38 @@ TEST_F(VP8EncoderImplTest, WhoeverComesToTheSecondStreamGetsAKeyPicture) {
   EXPECT_EQ(Send(100), "delta 22+delta 22");
 }
 
+// Or it would fill that way anew.
+TEST_F(VP8EncoderImplTest, TheSecondStreamBecomesFinerSlowlyWhereItHadNoRoom) {
+  BcManager::SetDualStreamMode(true);
+  Start();
+  SettableClock clock(now_ms);
+  const Receiver weak(&clock);
+  weak.manager->SetLowStreamRequest(1);
+  encoder_.AddStream(2, weak.manager);
+  const auto send = [&](int frames) {
+    for (int i = 0; i < frames; ++i) {
+      Send(200);
+      for (const Receiver* receiver : {&receiver_, &weak}) receiver->Report(number_, "1");
+    }
+    return vp8.second_quantiser;
+  };
+  EXPECT_EQ(send(20), 40) << "as the main stream";
+  weak.AskForFrameRate(5);
+  const int32_t coarse = send(4);
+  EXPECT_GT(coarse, 100);
+  clock.AdvanceMs(10000);  // he asks no longer
+  const int32_t next = send(4);
+  EXPECT_GT(next, 90);
+  const int32_t later = send(20);
+  EXPECT_LT(later, next);
+  weak.AskForKeyFrame();
+  Send(200);
+  EXPECT_GE(vp8.second_quantiser, coarse) << sent_;
+  EXPECT_EQ(send(300), 40);
+  weak.AskForKeyFrame();
+  EXPECT_EQ(send(1), 40) << "known no longer";
+}
+
 TEST_F(VP8EncoderImplTest, StandardModeSendsPlainFrames) {
   CustomCodecModeFlag = false;
   Start();
