@@ -132,8 +132,11 @@ PacketPlan PictureFlow::OnPicture(uint32_t number, bool key_frame, size_t bytes,
     last_is_key_ = false;
     return PlanPackets(bytes, fec_level);
   }
-  int32_t pace = key_frame ? KeyPace() : Pace();
-  if (bytes > SentPicture::kLongBytes && way_.width_kbps > 0 && !way_.is_overdue) {
+  // Those who take the small stream don't wait for it.
+  const bool is_for_onlookers = receivers->AllTakeSmallStream();
+  int32_t pace = is_for_onlookers ? 0 : key_frame ? KeyPace() : Pace();
+  if (!is_for_onlookers && bytes > SentPicture::kLongBytes && way_.width_kbps > 0 &&
+      !way_.is_overdue) {
     // No queue has room for all of it, and small pictures may have left without a limit.
     pace = std::clamp(way_.width_kbps * 9 / 10, kSlowestPace, kFastPace);
   }
@@ -168,7 +171,11 @@ PacketPlan PictureFlow::OnPicture(uint32_t number, bool key_frame, size_t bytes,
   if (key_frame) last_key_is_large_ = bytes > kLargeKeyBytes;
   if (!any_confirmed_) some_lost_ = false;  // this one may come through
   if (way_.is_overdue) attempts_ = std::min(attempts_ + 1, kMostAttempts);
-  if (key_frame) unconfirmed_keys_ = std::min(unconfirmed_keys_ + 1, kMostUnconfirmed);
+  // Who watches without reports can't confirm any.
+  const bool may_be_confirmed = !receivers->IsEmpty() || receivers->HasNobody();
+  if (key_frame && may_be_confirmed) {
+    unconfirmed_keys_ = std::min(unconfirmed_keys_ + 1, kMostUnconfirmed);
+  }
   return plan;
 }
 

@@ -50,5 +50,29 @@ TEST(PictureFlow, LargePicturesLeaveRoomForTheVoice) {
   }
 }
 
+// Nobody reports on the key pictures of those who watch without a word, while all others take the
+// small stream. Whoever comes back to the large one has them neither lost nor to wait for.
+TEST(PictureFlow, KeyPicturesForOnlookersHoldUpNobody) {
+  BcManager::SetDualStreamMode(true);
+  for (const bool small_stream_reports : {false, true}) {
+    SCOPED_TRACE(small_stream_reports);
+    const auto manager = std::make_shared<BcManager>();
+    manager->SetLowStreamRequest(1);
+    ReceiverFeedbackSet receivers(small_stream_reports);
+    receivers.AddStream(1, manager);
+    PictureFlow flow;
+    flow.Update({.limit_kbps = 100});
+    for (uint32_t number = 0; number < 3; ++number) {
+      EXPECT_GE(flow.OnPicture(number, true, 30000, 1000 * number, &receivers).pace_kbps, 2000);
+      EXPECT_FALSE(flow.MustWait(1000 * number + 100));
+    }
+    if (small_stream_reports) continue;  // he can confirm them
+    manager->SetLowStreamRequest(0);
+    receivers.TakeReports();
+    EXPECT_EQ(flow.OnPicture(3, true, 4000, 10000, &receivers).pace_kbps, 100);
+  }
+  BcManager::SetDualStreamMode(false);
+}
+
 }  // namespace
 }  // namespace OrvanRTC
