@@ -229,6 +229,27 @@ TEST(SendDecisions, LessLeavesWhenTheReceiverSeesAQueueGrow) {
   }
 }
 
+// While the way has a limit, small pictures never show that it carries more.
+TEST(SendDecisions, ARaisedCapLeavesNoLowRateBehind) {
+  const struct {
+    uint32_t cap, next;
+    int32_t expected;
+  } cases[] = {{100, 0, 300}, {100, 200, 200}, {100, 100, 100}, {200, 100, 100}};
+  for (const auto& one : cases) {
+    SendDecisions user;
+    user.Way().OnSent({0, 2000, 2000, 1000, 1100});
+    user.Way().OnReported(
+        1, [](uint32_t) { return true; }, 1140);
+    user.CheckBandwidth(kLargePicture);
+    user.OnNetworkReport({.bandwidth_kbps = 90}, 1200);
+    for (const uint32_t cap : {one.cap, one.next}) {
+      user.SetMaxBitrate(cap);
+      user.CheckBandwidth(kLargePicture);
+    }
+    EXPECT_EQ(user.MaxVideoBandwidth(), one.expected) << one.cap << ", " << one.next;
+  }
+}
+
 // He sees no queue, though reports take longer and longer: they wait on the way back. But where it
 // has been there since he sees pictures, he doesn't know an empty way.
 TEST(SendDecisions, TheFirstReportsOnTheWayDontKnowIt) {

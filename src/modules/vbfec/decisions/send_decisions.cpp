@@ -164,7 +164,11 @@ void SendDecisions::SetFrameFecLevel(int32_t level, bool connected, int32_t inte
 }
 
 void SendDecisions::SetMaxBitrate(uint32_t kbps) {
-  max_bitrate_ = static_cast<int32_t>(std::min<uint32_t>(kbps, kHighestRate));
+  const auto cap = static_cast<int32_t>(std::min<uint32_t>(kbps, kHighestRate));
+  const int32_t before = std::exchange(max_bitrate_, cap);
+  // What a cap has held low says nothing of the way.
+  const bool rises = before > 0 && (cap == 0 || cap > before);
+  if (rises) max_video_bandwidth_ = std::max(max_video_bandwidth_, kLeastFreeRate);
 }
 
 void SendDecisions::ForceFecLevel(int32_t level) {
