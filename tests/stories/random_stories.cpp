@@ -38,12 +38,15 @@ class StoryWriter {
     WriteBegin();
     const int events = 1 + static_cast<int>(random_() % 5);
     for (int i = 0; i < events; ++i) WriteEvent(Between(2, 10));
+    const double seconds = last_ + kSettledS + kJudgedS;
     char text[60];
-    snprintf(text, sizeof(text), " --users %d --seconds %.1f --last %.0f", users_,
-             last_ + kSettledS + kJudgedS, kJudgedS);
+    snprintf(text, sizeof(text), " --users %d --seconds %.1f --last %.0f", users_, seconds,
+             kJudgedS);
     return (has_pictures_ ? "--film " + film_ + " --video " + kSize : "--video off") + text +
            changes_;
   }
+  // Of what was written: as --twin takes the time of the last event away.
+  std::string OlderTwinSeconds() const { return Number(2 * last_ + kSettledS + kJudgedS); }
 
  private:
   void WriteBegin() {
@@ -141,7 +144,7 @@ class StoryWriter {
 
 struct Told {
   uint32_t number = 0;
-  std::string options;
+  std::string options, older_twin_seconds;
   CallFigures story = {}, twin = {};
   std::vector<Loss> losses = {};
 
@@ -163,6 +166,24 @@ void WriteFilm(const std::string& path) {
   std::filesystem::rename(path + ".part", path);
 }
 
+// On narrow ways a call has worse moments by itself, which the twin may have had before or not yet.
+// So whatever looks worse is compared with one as old as the story, too.
+void Play(Told* told) {
+  const auto play = [=](const std::string& more) {
+    return PlayCall(told->options + more + " 2>/dev/null");
+  };
+  told->story = play("");
+  told->twin = play(" --twin");
+  told->losses = LossesOf(told->story, told->twin);
+  if (told->Worst() < 1) return;
+  const auto others = LossesOf(told->story, play(" --twin --seconds " + told->older_twin_seconds));
+  for (Loss& loss : told->losses) {
+    const auto other = std::ranges::find(others, loss.figure, &Loss::figure);
+    loss.by = other == others.end() ? 0 : std::min(loss.by, other->by);
+  }
+  std::ranges::stable_sort(told->losses, std::greater<>(), &Loss::by);
+}
+
 // A call has one thread at work, and stays on the processor on which it begins: each gets its own.
 void PlayAll(std::vector<Told>* all) {
   cpu_set_t processors;
@@ -176,16 +197,10 @@ void PlayAll(std::vector<Told>* all) {
       CPU_ZERO(&own);
       CPU_SET(processor, &own);
       sched_setaffinity(0, sizeof(own), &own);
-      for (size_t call; (call = next++) < 2 * all->size();) {
-        Told& told = (*all)[call / 2];
-        const bool is_twin = call % 2 == 1;
-        (is_twin ? told.twin : told.story) =
-            PlayCall(told.options + (is_twin ? " --twin" : "") + " 2>/dev/null");
-      }
+      for (size_t i; (i = next++) < all->size();) Play(&(*all)[i]);
     });
   }
   for (std::thread& player : players) player.join();
-  for (Told& told : *all) told.losses = LossesOf(told.story, told.twin);
 }
 
 void PrintFigures(const Told& told) {
@@ -226,7 +241,9 @@ int Main(const std::string& film, const std::string& range) {
   WriteFilm(film);
   std::vector<Told> all;
   for (uint32_t number = first; number <= last; ++number) {
-    all.push_back({.number = number, .options = StoryWriter(number, film).Write()});
+    StoryWriter writer(number, film);
+    const std::string options = writer.Write();
+    all.push_back({number, options, writer.OlderTwinSeconds()});
   }
   PlayAll(&all);
   if (all.size() == 1) PrintFigures(all[0]);
