@@ -412,6 +412,27 @@ TEST(WayMeter, WhatIsLateAndLosesPacketsIsFull) {
   }
 }
 
+// What the standstill has held up is reported at once. If that passed for jitter, the way would stay
+// full.
+TEST(WayMeter, ANarrowWayShowsThatItIsFullAlsoAfterAStandstill) {
+  for (const int64_t stood_still_ms : {0, 2000}) {
+    WayMeter way;
+    way.OnSent({0, 2000, 2000, 1000, 1150});
+    way.OnReported(
+        1, [](uint32_t) { return true; }, 1190);
+    for (uint32_t number = 1; number < 16; ++number) {
+      const int64_t now_ms = 1200 + 250 * int64_t{number};
+      way.OnSent({number, 100, 100, now_ms, now_ms});
+      const int64_t late_ms = number > 10 ? 100 : 0;
+      way.OnReported(
+          number + 1, [](uint32_t) { return true; },
+          std::max(now_ms + 40 + late_ms, 1450 + stood_still_ms));
+    }
+    way.OnLoss(0.3, 50, 5150);
+    EXPECT_EQ(way.State(5150).limit_kbps, 45) << stood_still_ms;
+  }
+}
+
 // A longer way and one that stood still make reports late, too, but not later and later.
 TEST(WayMeter, PicturesWaitWhileAQueueGrows) {
   for (const int64_t grows_ms : {0, 80}) {

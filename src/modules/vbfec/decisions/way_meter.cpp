@@ -23,7 +23,9 @@ constexpr double kSurelyLateMs = 100;
 constexpr double kLateAndLostMs = 200;
 constexpr int64_t kFirstLatePauseMs = 250;
 constexpr int64_t kLaterPauseMs = 150;
-constexpr double kLaterMs = 30;  // than the report before: a queue that grows
+constexpr double kLaterMs = 30;         // than the report before: a queue that grows
+constexpr int64_t kStandstillMs = 300;  // longer than usual: no queue grows so much at once
+constexpr double kComparableMs = 1000;  // since the report before
 
 // What a receiver sees.
 constexpr double kGrownMs = 21;  // at least
@@ -39,8 +41,9 @@ constexpr double kLongQueueMs = 150;
 
 }  // namespace
 
-void WayMeter::Jitter::Add(int64_t sooner_ms, bool after_loss) {
+void WayMeter::Jitter::Add(int64_t took_ms, bool after_loss) {
   constexpr int64_t kLongestStepMs = 200;  // a single one is no jitter
+  const int64_t sooner_ms = std::exchange(last_took_ms_, took_ms) - took_ms;
   const auto step_ms = static_cast<double>(std::clamp(sooner_ms, -kLongestStepMs, kLongestStepMs));
   variance_ += (step_ms * step_ms / 2 - variance_) / 12;
   // A queue makes reports later and later; only jitter, and what follows lost pictures, ends at
@@ -89,6 +92,7 @@ void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
   const int64_t took_ms = now_ms - picture.left_ms;
   if (took_ms < 0) return;  // the small stream's picture of this number
   const bool first = !length_.IsKnown();
+  const bool stood_still = !first && took_ms > length_.UsualMs() + kStandstillMs;
   const WayLength::Finding finding =
       length_.OnReport({.start_ms = picture.start_ms,
                         .took_ms = took_ms,
@@ -104,9 +108,14 @@ void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
   const auto elapsed_ms = static_cast<double>(now_ms - std::exchange(last_report_ms_, now_ms));
   if (first) {
     Begin(picture, now_ms);
+    jitter_.Begin(last_took_ms_);
     return;
   }
-  jitter_.Add(-later_ms, lost_before_);
+  if (stood_still) still_ms_ = now_ms;
+  // What a standstill has held up comes at once, and little comes out of a full queue. If that
+  // passed for jitter, a narrow way would stay full.
+  const bool is_comparable = picture.left_ms >= still_ms_ && elapsed_ms < kComparableMs;
+  if (is_comparable || !limit_.IsNarrow()) jitter_.Add(took_ms, lost_before_);
   passed_ms_ += (elapsed_ms - passed_ms_) / 4;
   passed_bits_ += (picture.Bits() - passed_bits_) / 4;
 

@@ -69,8 +69,8 @@ class WayMeter {
   // How much reports scatter without a queue.
   class Jitter {
    public:
-    // sooner_ms: than the report before.
-    void Add(int64_t sooner_ms, bool after_loss);
+    void Begin(int64_t took_ms) { last_took_ms_ = took_ms; }
+    void Add(int64_t took_ms, bool after_loss);
     double Ms() const { return mean_ms_; }  // by which one comes sooner, on average
     double DeviationMs() const;
     bool IsLarge() const;  // then a late report says nothing
@@ -79,6 +79,7 @@ class WayMeter {
     double variance_ = 0;  // from one to the next: a queue changes slowly, jitter doesn't
     double mean_ms_ = 0;
     int steps_ = 0;
+    int64_t last_took_ms_ = 0;
   };
 
   void DropOldest();
@@ -126,6 +127,7 @@ class WayMeter {
   int64_t wide_took_ms_ = 0;   // the least, when the way last seemed wide; 0: never
   int64_t latest_ms_ = 0;      // of the reports since the receiver last told of a queue
   int64_t back_until_ms_ = 0;  // until then they wait on the way back
+  int64_t still_ms_ = 0;       // until then the way stood still, and held up what had left
   int64_t drained_ms_ = 0;     // until then pictures wait for a queue
   int64_t held_ms_ = 0;        // and for what comes after a first late report
 };
