@@ -396,7 +396,8 @@ TEST(WayMeter, WhatIsLateAndLosesPacketsIsFull) {
                {"fills up", 100, 150, 0, 0.3, 270},
                {"only loses", 0, 0, 0, 0.3, 0},
                {"only longer", 100, 0, 0, 0.01, 0},
-               {"jitter", 100, 0, 120, 0.3, 0}};
+               {"jitter", 100, 0, 120, 0.3, 0},
+               {"scatters, too, but loses most", 100, 0, 120, 0.6, 270}};
   for (const auto& one : cases) {
     WayMeter way;
     for (uint32_t number = 0; number < 20; ++number) {

@@ -37,6 +37,7 @@ constexpr double kFreeKbps = 1000;
 constexpr double kShareOfLimit = 0.9;
 constexpr double kSomeJitterMs = 40;
 constexpr double kMuchLoss = 0.1;  // of the pictures, or of the packets
+constexpr double kMostLost = 0.5;  // of the packets
 constexpr double kLongQueueMs = 150;
 
 }  // namespace
@@ -220,13 +221,15 @@ void WayMeter::Begin(const SentPicture& picture, int64_t now_ms) {
 
 // With their parity pictures may come all the same. A longer way loses nothing, a way that only
 // loses isn't late, and jitter makes reports late now and then. They scatter, too, when a way has
-// just become full, but then they are late for certain.
+// just become full, but then they are late for certain, and when most of what leaves gets lost.
 void WayMeter::OnLoss(double share, int32_t kbps, int64_t now_ms) {
   if (!length_.IsKnown()) first_kbps_ = kbps;
   length_.OnLoss(share);
   const bool is_late = std::min(late_ms_, static_cast<double>(LateMs(now_ms))) > kLateMs;
-  const bool is_jitter = jitter_.IsLarge() || (jitter_.DeviationMs() >= kSomeJitterMs && !is_late_);
-  if (share > kMuchLoss && is_late && !is_jitter) limit_.OnFull(kbps, now_ms);
+  const bool may_be_jitter =
+      jitter_.IsLarge() || (jitter_.DeviationMs() >= kSomeJitterMs && !is_late_);
+  const double least_loss = may_be_jitter ? kMostLost : kMuchLoss;
+  if (share > least_loss && is_late) limit_.OnFull(kbps, now_ms);
 }
 
 // Where he sees none and reports are late all the same, they wait on the way back: behind an
