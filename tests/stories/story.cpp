@@ -14,8 +14,8 @@ constexpr struct {
   const char* name;
   double step;
   bool more_is_better;
-  double from = 0;        // below that nobody notices
-  double excused = 1000;  // above that a twin is no better than it should be
+  double from = 0;       // below that nobody notices
+  double excused = 1e9;  // above that a twin is no better than it should be
 } kFigures[] = {
     {"pictures shown a second", 2, true},
     {"sharpness", 2, true},
