@@ -233,7 +233,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   bool doesRendererExists(uint32_t uid);
   void TellRotation(uint32_t uid);  // to what draws the user's pictures
   void switchStream(uint32_t uid, int32_t stream);
-  bool IsGroup() const;  // several others are here
+  std::optional<bool> IsGroup() const;  // several others are here; none: nobody could tell
   std::vector<StreamChoice::Sender> ListSenders() const;
   void chooseStreams();
   void Ask(std::span<const StreamChoice::Wish> wishes);

@@ -9,6 +9,7 @@
 #include <optional>
 #include <span>
 #include <utility>
+#include <vector>
 
 #include "chat_engine/video/views/narrow_way.h"
 #include "chat_engine/video/views/packet_arrival.h"
@@ -48,16 +49,17 @@ class IncomingWay {
     return true;
   }
 
-  // All who send pictures. is_group: several others are known, also without a camera.
-  void Judge(std::span<const Sender> senders, bool is_group, int64_t now_ms) {
+  // All who send pictures. is_group: several others are here, also without a camera; none: nobody
+  // could tell of those.
+  void Judge(std::span<const Sender> senders, std::optional<bool> is_group, int64_t now_ms) {
     std::erase_if(arrivals_, [&](const auto& entry) {
       return std::ranges::find(senders, entry.first, &Sender::uid) == senders.end();
     });
     NarrowWay::Streams streams;
     streams.senders = 0;
     streams.received_kbps = received_kbps_;
-    streams.lost_percent = streams.missing_percent = 100;
     std::optional<int64_t> new_queued_ms;  // as those show it who have just come
+    Losses large, small;
     for (const Sender& sender : senders) {
       const auto arrival = arrivals_.find(sender.uid);
       if (arrival == arrivals_.end() || arrival->second.IsSilent(now_ms)) continue;
@@ -68,24 +70,30 @@ class IncomingWay {
         queued_ms = std::min(queued_ms.value_or(*figures.queued_ms), *figures.queued_ms);
       }
       streams.has_begun |= figures.has_begun;
-      if ((sender.stream == 1) != way_.IsNarrow()) continue;
-      ++streams.count;
-      streams.lost_percent = std::min(streams.lost_percent, sender.lost_percent);
-      streams.missing_percent = std::min(streams.missing_percent, figures.missing_percent);
-      streams.any_missing |= figures.missing_percent > 0;
+      Losses& losses = sender.stream == 1 ? small : large;
+      losses.lost_percent.push_back(sender.lost_percent);
+      losses.missing_percent.push_back(figures.missing_percent);
     }
     // Their first pictures may have waited for longer than is known; the others know better.
     if (!streams.queued_ms) streams.queued_ms = new_queued_ms;
     streams.senders = std::max(streams.senders, 1);
+    const Losses& losses = way_.IsNarrow() || large.lost_percent.empty() ? small : large;
+    streams.count = static_cast<int32_t>(losses.lost_percent.size());
+    if (streams.count > 0) {
+      streams.lost_percent = Telling(losses.lost_percent);
+      streams.missing_percent = Telling(losses.missing_percent);
+      streams.any_missing = std::ranges::max(losses.missing_percent) > 0;
+    }
     queued_ms_ = streams.queued_ms.value_or(queued_ms_);
     FollowLength(streams.queued_ms.has_value());
     streams.longer_by_ms = longer_by_ms_;
-    if (std::exchange(was_group_, is_group) && !is_group) way_ = {};
+    const bool was_group = std::exchange(was_group_, is_group.value_or(false));
+    if (is_group == false || (was_group && !was_group_)) way_ = {};
     // A single other user's pictures follow the way, and let it drain. If they don't, there are
     // others who only watch. A tiny way drains slowly, however little leaves.
     const bool follows = 100 * streams.received_kbps <= kTinyWay * (100 - streams.missing_percent);
-    if (!streams.FillTheWay() || follows) drained_ms_ = now_ms;
-    if (is_group || way_.IsNarrow() || now_ms - drained_ms_ >= kDrainsMs) {
+    if (is_group.has_value() || !streams.FillTheWay() || follows) drained_ms_ = now_ms;
+    if (was_group_ || way_.IsNarrow() || now_ms - drained_ms_ >= kDrainsMs) {
       way_.Update(streams, now_ms);
     }
   }
@@ -100,6 +108,17 @@ class IncomingWay {
   static constexpr int64_t kStoodStillMs = 140;  // more than there is between two pictures
   static constexpr int64_t kJitterMs = 40;       // by so much a pause may seem shorter
   static constexpr int32_t kTinyWay = 150;       // kbit/s of pictures that leave for one
+
+  // In percent, of each stream.
+  struct Losses {
+    std::vector<int32_t> lost_percent, missing_percent;
+  };
+  // One of them may have its sender's way to blame, so the one in the middle tells. While the way
+  // is narrow, the best one tells whether it has room.
+  int32_t Telling(std::vector<int32_t> percent) const {
+    std::ranges::sort(percent);
+    return percent[way_.IsNarrow() ? 0 : (percent.size() - 1) / 2];
+  }
 
   // A way that becomes longer first brings nothing for as long; a queue grows as packets come.
   // Where less waits than that, it only stood still, and a tiny one pauses before each packet.

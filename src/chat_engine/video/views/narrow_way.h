@@ -16,8 +16,7 @@ namespace OrvanRTC {
 // Without a lock of its own. Times are in ms.
 class NarrowWay {
  public:
-  // Of the large streams, or of the small ones while the way is narrow. Where only a single stream
-  // is in trouble, that has another reason: the figures are those of the best one.
+  // Of the large streams, or of the small ones while the way is narrow or where only they come.
   struct Streams {
     int32_t count = 0;
     int32_t lost_percent = 0;          // of the packets, for good
@@ -106,7 +105,7 @@ class NarrowWay {
     // it drain; if none is seen afterwards, there was none.
     const bool again = tried_ms_ != kNever && now_ms - tried_ms_ < kFailsMs;
     const bool is_likely =
-        !again && many_missing &&
+        (!again || (small_came_whole_ && streams.count > 1)) && many_missing &&
         (streams.missing_percent > kMostMissingPercent || streams.received_kbps < kLeastKbps);
     if (streams.count == 0 || !(is_sure || is_likely || stays_full)) {
       lossy_since_ms_ = kNever;
@@ -146,6 +145,7 @@ class NarrowWay {
     const bool helps = lost_percent_ <= kStillLostPercent;
     if (now_ms < until_ms_ || (FrameRate() && helps)) return;
     is_narrow_ = false;
+    small_came_whole_ = lost_percent_ <= kLittleLoss;
     tried_ms_ = now_ms;
   }
 
@@ -195,9 +195,10 @@ class NarrowWay {
   int64_t lossy_since_ms_ = kNever;
   int64_t queues_since_ms_ = 0;
   int32_t losses_in_queue_ = 0;
-  int64_t longer_by_ms_ = 0;   // than at first, as small streams have shown
-  bool is_in_doubt_ = false;   // until small streams have let the queue drain
-  int64_t tried_ms_ = kNever;  // the large streams after a rest
+  int64_t longer_by_ms_ = 0;       // than at first, as small streams have shown
+  bool is_in_doubt_ = false;       // until small streams have let the queue drain
+  int64_t tried_ms_ = kNever;      // the large streams after a rest
+  bool small_came_whole_ = false;  // before that: what large ones lose is not by chance
   int64_t until_ms_ = 0;
   int64_t rest_ms_ = kFirstRestMs;
 

@@ -1,5 +1,6 @@
 // Asks remote senders for the stream and the frame rate that are wanted, and takes what the drawn
 // streams report.
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -40,11 +41,11 @@ void VideoEngineImpl::switchStream(uint32_t uid, int32_t stream) {
 
 // Who only watches is heard of by his reports on this end's pictures. Where none leave, there are
 // but rare requests for some, with which he would seem to come and go.
-bool VideoEngineImpl::IsGroup() const {
+std::optional<bool> VideoEngineImpl::IsGroup() const {
   const bool sends = local_send_ && (source_state_.IsOn() || ExternalSourceRotation());
-  const auto others =
-      sends ? participants_.ListPresentParticipants() : participants_.ListActiveParticipants();
-  return others.size() > 1;
+  if (sends) return participants_.ListPresentParticipants().size() > 1;
+  if (participants_.ListActiveParticipants().size() > 1) return true;
+  return {};
 }
 
 std::vector<StreamChoice::Sender> VideoEngineImpl::ListSenders() const {
@@ -94,7 +95,7 @@ void VideoEngineImpl::WatchWay(uint32_t uid, const VideoPacketInfo& packet, int6
       return;
     }
   }
-  const bool is_group = IsGroup();
+  const std::optional<bool> is_group = IsGroup();
   std::vector<StreamChoice::Sender> senders = ListSenders();
   for (StreamChoice::Sender& sender : senders) {
     sender.lost_percent = unpacker_->GetUserLossPercent(sender.uid);

@@ -56,8 +56,8 @@ class StreamChoice {
   bool OnPacket(uint32_t uid, const PacketArrival::Packet& packet, size_t bytes, int64_t now_ms) {
     return way_.OnPacket(uid, packet, bytes, now_ms);
   }
-  std::vector<Wish> Judge(std::span<const Sender> senders, int32_t layout, bool is_group,
-                          int64_t now_ms) {
+  std::vector<Wish> Judge(std::span<const Sender> senders, int32_t layout,
+                          std::optional<bool> is_group, int64_t now_ms) {
     const bool was_narrow = way_.IsNarrow();
     way_.Judge(std::vector<IncomingWay::Sender>(senders.begin(), senders.end()), is_group, now_ms);
     std::vector<Wish> wishes;

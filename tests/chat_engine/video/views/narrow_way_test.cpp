@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <optional>
 #include <random>
 #include <set>
 #include <string>
@@ -92,8 +93,8 @@ TEST(NarrowWay, AsksForAsManyPicturesAsFitBesideTheVoice) {
   }
 }
 
-// Others send pictures and talk over one way with a queue of 300 ms; the small streams are taken
-// while it seems narrow.
+// Others send pictures and talk over one way with a queue; the small streams are taken while it
+// seems narrow.
 class Group {
  public:
   struct Way {
@@ -105,7 +106,10 @@ class Group {
     int senders = 2;       // of three; the cameras of the others are off
     size_t packet_bytes = 900;
     bool small = false;  // all windows are small, and so are the streams
-    bool is_group = true;
+    std::optional<bool> is_group = true;
+    int queue_ms = 300;
+    int lost_of_first = 0;      // percent, on his own way
+    bool spares_first = false;  // what he sends never gets lost in the queue
   };
 
   void Pass(double seconds, const Way& way) {
@@ -124,13 +128,13 @@ class Group {
   };
 
   bool Carry(double bytes, const Way& way) {
-    if (queued_ms_ > 300) return false;
+    if (queued_ms_ > way.queue_ms) return false;
     queued_ms_ += 8 * bytes / way.kbps;
     return random_() % 100 >= static_cast<unsigned>(way.lost_percent);
   }
   void Step(const Way& way) {
-    const int32_t stream = way.small || incoming_.IsNarrow() ? 1 : 0;
     constexpr int kPictureMs = 66;
+    const int32_t stream = way.small || incoming_.IsNarrow() ? 1 : 0;
     queued_ms_ = std::max(queued_ms_ - 1, 0.0);
     if (now_ms_ % 20 == 0) Carry(way.others_kbps * 20 / 8.0, way);
     for (int i = 0; i < way.senders; ++i) {
@@ -140,7 +144,9 @@ class Group {
         const size_t bytes = stream ? 350 : way.packet_bytes;
         ++sent_;
         const uint16_t number = numbers_[i][stream]++;
-        if (!Carry(static_cast<double>(bytes), way)) {
+        const bool leaves = i > 0 || random_() % 100 >= static_cast<unsigned>(way.lost_of_first);
+        const bool comes = leaves && Carry(static_cast<double>(bytes), way);
+        if (!comes && !(i == 0 && way.spares_first)) {
           ++lost_;
           continue;
         }
@@ -160,7 +166,7 @@ class Group {
     }
     narrow_ms_ += incoming_.IsNarrow();
   }
-  void Judge(int32_t stream, bool is_group) {
+  void Judge(int32_t stream, std::optional<bool> is_group) {
     std::vector<IncomingWay::Sender> all;
     lost_percent_ = (lost_percent_ + 100 * lost_ / std::max(sent_, 1)) / 2;
     sent_ = lost_ = 0;
@@ -239,6 +245,21 @@ TEST(IncomingWay, IsNarrowOnlyWhereAQueueTellsSo) {
        8,
        10},
       {"full for a while", {{10, kFree}, {5, {.kbps = 100}}, {60, kFree}}, 19, 25},
+      {"too narrow for small windows", {{40, {.kbps = 100, .small = true}}}, 30, 40},
+      {"with hardly a queue, and tried once", {{45, {.kbps = 300, .queue_ms = 40}}}, 37, 43},
+      {"full, but one comes whole",
+       {{30, {.kbps = 300, .senders = 3, .spares_first = true}}},
+       25,
+       29},
+      {"one sends over a bad way", {{60, {.senders = 3, .lost_of_first = 70}}}, 0, 0},
+      {"a single other user fills it for a while",
+       {{30, {.kbps = 300, .senders = 1, .is_group = false}}},
+       0,
+       0},
+      {"the same, if others may watch",
+       {{30, {.kbps = 300, .senders = 1, .is_group = {}}}},
+       20,
+       28},
   };
   for (const auto& one : cases) {
     Group group;

@@ -10,6 +10,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
@@ -109,7 +110,7 @@ class CallMember : public EncodedImageCallback, public CodecObserver {
     RemoteUser& other = Other(packet.from);
     switch (packet.kind) {
       case CallPacket::Kind::kPicture:
-        Ask(wishes.OnPacket(packet.from, packet.bytes, packet.position, others.size(),
+        Ask(wishes.OnPacket(packet.from, packet.bytes, packet.position, IsGroup(),
                             [this](uint32_t uid) { return others.at(uid)->packets.get(); }));
         other.OnPacket(packet.bytes, packet.stream, packet.key_picture);
         break;
@@ -183,6 +184,11 @@ class CallMember : public EncodedImageCallback, public CodecObserver {
       others.at(uid)->manager->SendMessage(
           {kMessageSetFrameRate, {static_cast<uint8_t>(*frame_rate)}});
     }
+  }
+  // Those who only watch report on this end's pictures, if there are any.
+  std::optional<bool> IsGroup() const {
+    if (films_ || others.size() > 1) return others.size() > 1;
+    return {};
   }
   void Send(CallPacket packet) const {
     packet.from = uid_;

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
@@ -51,10 +52,10 @@ class StreamWishes {
     if (Senders().empty()) choice_.ForgetWay();
   }
 
-  // With every packet of a picture. present: how many others there are, also those without a
-  // camera.
+  // With every packet of a picture. is_group: see IncomingWay.
   Wishes OnPacket(uint32_t uid, std::span<const uint8_t> bytes, const PacketArrival::Packet& packet,
-                  size_t present, const std::function<const FecDecoder*(uint32_t)>& decoder) {
+                  std::optional<bool> is_group,
+                  const std::function<const FecDecoder*(uint32_t)>& decoder) {
     const int64_t now_ms = TickTime::NowMs();
     User& sender = users_[uid];
     sender.sends = true;
@@ -64,7 +65,7 @@ class StreamWishes {
     for (StreamChoice::Sender& other : senders) {
       other.lost_percent = static_cast<int32_t>(100 * decoder(other.uid)->UnrepairedLoss());
     }
-    return New(choice_.Judge(senders, kLayout, present > 1, now_ms));
+    return New(choice_.Judge(senders, kLayout, is_group, now_ms));
   }
 
  private:
