@@ -239,7 +239,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   void Ask(std::span<const StreamChoice::Wish> wishes);
   void WatchWay(uint32_t uid, const VideoPacketInfo& packet, int64_t now_ms);
   void ForgetWay();  // of a call that is over
-  void LeaveStreamsToHost(bool leave);
+  void LeaveStreamsToRules(bool leave);
 
   // --- sources/ ---
   // What the source was before the screen or a window was shared.

@@ -118,7 +118,7 @@ const char* VideoEngineImpl::getStatusText() {
 int32_t VideoEngineImpl::setLargeGroupVideoMode(bool enable) {
   trace_.Error("[MYDEBUG] Large group video call mode: %d", enable);
   large_group_ = enable;
-  LeaveStreamsToHost(enable);
+  LeaveStreamsToRules(enable);
   return 0;
 }
 

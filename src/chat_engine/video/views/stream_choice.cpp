@@ -20,7 +20,11 @@ constexpr int64_t kLongestGapMs = 6000;      // small streams on narrow ways hav
 
 int32_t VideoEngineImpl::setRemoteVideoStream(uint32_t uid, int32_t stream) {
   if (stream != 0 && stream != 1) return -1;
-  LeaveStreamsToHost(true);
+  {
+    std::lock_guard guard(way_lock_);
+    stream_choice_.LeaveToHost(true);
+    stream = stream_choice_.StreamFor(stream);
+  }
   switchStream(uid, stream);
   return 0;
 }
@@ -114,9 +118,9 @@ void VideoEngineImpl::ForgetWay() {
   stream_choice_.ForgetWay();
 }
 
-void VideoEngineImpl::LeaveStreamsToHost(bool leave) {
+void VideoEngineImpl::LeaveStreamsToRules(bool leave) {
   std::lock_guard guard(way_lock_);
-  stream_choice_.LeaveToHost(leave);
+  stream_choice_.LeaveToRules(leave);
 }
 
 void VideoEngineImpl::OnFirstFrameRendered(uint32_t stream_id, int32_t width, int32_t height) {

@@ -30,11 +30,16 @@ class StreamChoice {
 
   // The host chooses where many send pictures.
   void LeaveToHost(bool leave) { is_left_to_host_ = leave; }
+  // The rules for large groups choose in its place, every few seconds. They don't know the way.
+  void LeaveToRules(bool leave) { is_left_to_host_ = is_left_to_rules_ = leave; }
+  int32_t StreamFor(int32_t chosen) const { return OverrulesRules() ? 1 : chosen; }
 
   // senders: all who send pictures. layout: see setLayoutType.
   std::vector<Wish> Choose(std::span<const Sender> senders, int32_t layout) const {
     std::vector<Wish> wishes;
-    if (is_left_to_host_ && senders.size() >= kAlwaysChoosesBelow) return wishes;
+    if (is_left_to_host_ && senders.size() >= kAlwaysChoosesBelow && !OverrulesRules()) {
+      return wishes;
+    }
     for (const Sender& sender : senders) {
       const int32_t shorter_side = std::min(sender.view_width, sender.view_height);
       if (way_.IsNarrow()) {
@@ -84,7 +89,10 @@ class StreamChoice {
   static constexpr size_t kAlwaysChoosesBelow = 4;  // users who send video
   static constexpr int32_t kSmallView = 280;        // pixels of its shorter side
 
+  bool OverrulesRules() const { return is_left_to_rules_ && way_.IsNarrow(); }
+
   bool is_left_to_host_ = false;
+  bool is_left_to_rules_ = false;
   std::set<std::pair<uint32_t, int32_t>> streams_;  // by sender, when the way was last judged
   IncomingWay way_;
 };

@@ -298,6 +298,9 @@ TEST(StreamChoice, AsksWhoeverBeginsOnANarrowWay) {
   EXPECT_TRUE(asked({{1, 1}, {2, 1}}).empty());
   EXPECT_TRUE(asked({{1, 1}, {3, 0}}).contains(3)) << "in another one's place";
   EXPECT_TRUE(asked({{1, 0}, {3, 0}}).contains(1)) << "has started anew";
+  choice.LeaveToRules(true);
+  EXPECT_EQ(asked({{1, 0}, {2, 0}, {3, 0}, {4, 0}}).size(), 4) << "whatever the rules say";
+  EXPECT_EQ(choice.StreamFor(0), 1);
 }
 
 // Pictures of four packets, 50 ms apart.
