@@ -77,11 +77,12 @@ class IncomingWay {
     // Their first pictures may have waited for longer than is known; the others know better.
     if (!streams.queued_ms) streams.queued_ms = new_queued_ms;
     streams.senders = std::max(streams.senders, 1);
-    const Losses& losses = way_.IsNarrow() || large.lost_percent.empty() ? small : large;
+    const bool are_small = way_.IsNarrow() || large.lost_percent.empty();
+    const Losses& losses = are_small ? small : large;
     streams.count = static_cast<int32_t>(losses.lost_percent.size());
     if (streams.count > 0) {
-      streams.lost_percent = Telling(losses.lost_percent);
-      streams.missing_percent = Telling(losses.missing_percent);
+      streams.lost_percent = Telling(losses.lost_percent, are_small);
+      streams.missing_percent = Telling(losses.missing_percent, are_small);
       streams.any_missing = std::ranges::max(losses.missing_percent) > 0;
     }
     queued_ms_ = streams.queued_ms.value_or(queued_ms_);
@@ -113,11 +114,12 @@ class IncomingWay {
   struct Losses {
     std::vector<int32_t> lost_percent, missing_percent;
   };
-  // One of them may have its sender's way to blame, so the one in the middle tells. While the way
-  // is narrow, the best one tells whether it has room.
-  int32_t Telling(std::vector<int32_t> percent) const {
+  // One of them may have its sender's way to blame, so the one in the middle tells; of two small
+  // ones the worse, as fewer pictures cost little. While the way is narrow, the best one tells
+  // whether it has room.
+  int32_t Telling(std::vector<int32_t> percent, bool are_small) const {
     std::ranges::sort(percent);
-    return percent[way_.IsNarrow() ? 0 : (percent.size() - 1) / 2];
+    return percent[way_.IsNarrow() ? 0 : (percent.size() - !are_small) / 2];
   }
 
   // A way that becomes longer first brings nothing for as long; a queue grows as packets come.
