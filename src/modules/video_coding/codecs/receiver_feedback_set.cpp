@@ -15,6 +15,7 @@ constexpr int32_t kNoRoundTripMs = 100000;
 
 constexpr int64_t kSmallStreamBeginsMs = 1200;  // with its next key picture
 constexpr int32_t kPaceOfLostKeys = 250;
+constexpr int32_t kMostKeysInVain = 3;    // by then others take the small stream
 constexpr int64_t kRarePictureMs = 4000;  // for whose way no picture a second fits
 constexpr int32_t kEnoughForOthers = 5;   // pictures a second
 
@@ -119,7 +120,7 @@ int32_t ReceiverFeedbackSet::PaceOfLostKeys() const {
   const auto takes_small = [](const auto& entry) { return entry.second.takes_small; };
   const auto needs_slow_one = [this](const auto& entry) {
     const auto& [uid, receiver] = entry;
-    if (receiver.keys_in_vain < 2 || !audience_.Reports(uid)) return false;
+    if (receiver.keys_in_vain <= kMostKeysInVain || !audience_.Reports(uid)) return false;
     // Narrower ones have no room for it, either, and those that lose as much by chance look so.
     const WayState way = receiver.manager->GetWay();
     const int32_t width_kbps = way.width_kbps > 0 ? way.width_kbps : way.first_kbps;
@@ -333,7 +334,7 @@ int32_t ReceiverFeedbackSet::IntraRequestState() {
     int32_t request = receiver.manager->GetIntraRequest();
     if (receiver.begins_stream) request = std::max(request, 2);
     if (anybody_counts && !audience_.Counts(uid)) {
-      if (receiver.keys_in_vain > 1 && now_ms < next_slow_key_ms_) continue;
+      if (receiver.keys_in_vain > kMostKeysInVain && now_ms < next_slow_key_ms_) continue;
       request = 2;
     }
     if (request == 2 && has_others && anybody_counts) {
