@@ -23,9 +23,9 @@ constexpr double kSurelyLateMs = 100;
 constexpr double kLateAndLostMs = 200;
 constexpr int64_t kFirstLatePauseMs = 250;
 constexpr int64_t kLaterPauseMs = 150;
-constexpr double kLaterMs = 30;         // than the report before: a queue that grows
-constexpr int64_t kStandstillMs = 600;  // longer than usual: no queue grows so much at once
-constexpr double kComparableMs = 1000;  // since the report before
+constexpr double kLaterMs = 30;          // than the report before: a queue that grows
+constexpr int64_t kStandstillMs = 1000;  // longer than usual: no queue grows so much at once
+constexpr double kComparableMs = 2000;   // since the report before
 
 // What a receiver sees.
 constexpr double kGrownMs = 21;  // at least
