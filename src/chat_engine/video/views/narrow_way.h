@@ -52,14 +52,16 @@ class NarrowWay {
   static constexpr int32_t kMostLostPercent = 12;
   static constexpr int32_t kMostMissingPercent = 55;
   static constexpr int32_t kMissingInQueuePercent = 20;
+  static constexpr int64_t kLeastQueueMs = 30;
   static constexpr int64_t kShortQueueMs = 60;
   static constexpr int64_t kQueueMs = 150;
   static constexpr int64_t kLastsMs = 1000;
   static constexpr int64_t kStaysFullMs = 3000;
-  static constexpr int32_t kFewLosses = 3;    // half seconds with some
-  static constexpr int64_t kDrainsMs = 2000;  // once the small streams come
-  static constexpr int32_t kLeastKbps = 80;   // of pictures that come over a way that isn't tiny
-  static constexpr int32_t kFirstKbps = 130;  // of each sender, at least
+  static constexpr int32_t kFewLosses = 3;       // half seconds with some
+  static constexpr int32_t kSteadyPercent = 95;  // of the most that comes in half a second
+  static constexpr int64_t kDrainsMs = 2000;     // once the small streams come
+  static constexpr int32_t kLeastKbps = 80;      // of pictures that come over a way that isn't tiny
+  static constexpr int32_t kFirstKbps = 130;     // of each sender, at least
   static constexpr int64_t kLikelyLastsMs = 2000;
   static constexpr int64_t kFirstRestMs = 20000;
   static constexpr int64_t kLongestRestMs = 480000;
@@ -93,9 +95,16 @@ class NarrowWay {
     const bool is_sure = is_flooded || (queued_ms > kShortQueueMs &&
                                         (many_missing || streams.lost_percent > kMostLostPercent));
     // A little too narrow: little of the pictures is missing, but of the voice, too, all the time.
-    if (!is_queue) {
+    // Where the queue is short, the rate shows it: that of pictures varies, that of a full way not.
+    least_kbps_ = std::min(least_kbps_, streams.received_kbps);
+    most_kbps_ = std::max(most_kbps_, streams.received_kbps);
+    const bool is_steady = queued_ms - longer_by_ms_ > kLeastQueueMs &&
+                           least_kbps_ >= kFirstKbps * streams.senders &&
+                           100 * least_kbps_ >= kSteadyPercent * most_kbps_;
+    if (!is_queue && !is_steady) {
       queues_since_ms_ = now_ms;
       losses_in_queue_ = 0;
+      least_kbps_ = most_kbps_ = streams.received_kbps;
     } else if (streams.any_missing) {
       ++losses_in_queue_;
     }
@@ -119,6 +128,7 @@ class NarrowWay {
     is_narrow_ = true;
     lossy_since_ms_ = kNever;
     is_in_doubt_ = !is_sure && !is_likely;
+    waited_ms_ = queued_ms;
     until_ms_ = now_ms + rest_ms_;
     BeginSmallStreams(streams, now_ms);
   }
@@ -164,7 +174,10 @@ class NarrowWay {
   void WatchSmallStreams(const Streams& streams, int64_t now_ms) {
     const int64_t queued_ms = streams.queued_ms.value_or(0);
     // The first picture may have waited, too.
-    const bool waits = queued_ms > (streams.any_missing ? kShortQueueMs : kQueueMs);
+    const int64_t most_ms = is_in_doubt_ && waited_ms_ <= kQueueMs ? waited_ms_ / 2
+                            : streams.any_missing                  ? kShortQueueMs
+                                                                   : kQueueMs;
+    const bool waits = queued_ms > most_ms;
     if (streams.queued_ms && !waits) drained_ms_ = now_ms;
     bool loses = false;
     if (streams.count > 0) {
@@ -195,10 +208,12 @@ class NarrowWay {
   int64_t lossy_since_ms_ = kNever;
   int64_t queues_since_ms_ = 0;
   int32_t losses_in_queue_ = 0;
-  int64_t longer_by_ms_ = 0;       // than at first, as small streams have shown
-  bool is_in_doubt_ = false;       // until small streams have let the queue drain
-  int64_t tried_ms_ = kNever;      // the large streams after a rest
-  bool small_came_whole_ = false;  // before that: what large ones lose is not by chance
+  int32_t least_kbps_ = 0, most_kbps_ = 0;  // since then
+  int64_t longer_by_ms_ = 0;                // than at first, as small streams have shown
+  bool is_in_doubt_ = false;                // until small streams have let the queue drain
+  int64_t waited_ms_ = 0;                   // everything with the large ones
+  int64_t tried_ms_ = kNever;               // the large streams after a rest
+  bool small_came_whole_ = false;           // before that: what large ones lose is not by chance
   int64_t until_ms_ = 0;
   int64_t rest_ms_ = kFirstRestMs;
 

@@ -440,6 +440,10 @@ inline const WayCase kWayCases[] = {
      {kFree, kFree, kFree, {{.kbps = 600}}},
      {{.from_s = 5, .to_s = 25, .pictures = 4, .still_s = 6, .voice_lost = 5, .viewer = 4}},
      OneLargeWindow(4)},
+    // Its queue is too short to look full.
+    {"OneOfThreeHas1000AndAShortQueue",
+     {kFree, kFree, {{.kbps = 1000, .queue_ms = 100}}},
+     {{.from_s = 5, .to_s = 30, .pictures = 6.5, .voice_lost = 4, .viewer = 3}}},
     {"OneOfThreePausesAtFirst",
      {kFree, kFree, {{}, {.from_s = 0.2, .stands_still = true}, {.from_s = 0.8}}},
      {{.from_s = 3, .to_s = 7, .large_pictures = 14, .viewer = 3}}},
