@@ -121,10 +121,10 @@ int32_t ReceiverFeedbackSet::PaceOfLostKeys() const {
   const auto needs_slow_one = [this](const auto& entry) {
     const auto& [uid, receiver] = entry;
     if (receiver.keys_in_vain <= kMostKeysInVain || !audience_.Reports(uid)) return false;
-    // Narrower ones have no room for it, either, and those that lose as much by chance look so.
+    // Narrow ones have no room for it, either, and those that lose as much by chance look so.
     const WayState way = receiver.manager->GetWay();
     const int32_t width_kbps = way.width_kbps > 0 ? way.width_kbps : way.first_kbps;
-    return width_kbps == 0 || width_kbps >= kPaceOfLostKeys;
+    return width_kbps == 0 || width_kbps >= kNarrowWay;
   };
   const bool any = std::ranges::any_of(receivers_, needs_slow_one) &&
                    std::ranges::none_of(receivers_, takes_small);
@@ -228,8 +228,11 @@ ReceiverFeedbackSet::Reports ReceiverFeedbackSet::TakeReports() {
   uint32_t start = 0, end = UINT32_MAX;
   for (auto& [uid, receiver] : receivers_) {
     if (!audience_.Counts(uid)) continue;
-    receiver.keys_in_vain = 0;
     const BcManager& manager = *receiver.manager;
+    // Whoever had so many gets the next one slowly at once, until his way shows no limit any more.
+    const bool stays_weak =
+        receiver.keys_in_vain >= kMostKeysInVain && manager.GetWay().limit_kbps > 0;
+    receiver.keys_in_vain = stays_weak ? kMostKeysInVain : 0;
     anybody = true;
     all_ready &= receiver.has_reports;
     start = std::max(start, manager.GetGoodBadStart());

@@ -135,7 +135,7 @@ class ReceiverFeedbackSet {
     int64_t stream_since_ms = 0;               // when he changed to the one that he takes; 0: never
     std::optional<int64_t> small_too_much_ms;  // when it last was
     bool begins_stream = false;                // and needs a key picture
-    int32_t keys_in_vain = 1;  // since he last counted; the first one was for everybody
+    int32_t keys_in_vain = 1;  // while he doesn't count; the first one was for everybody
     bool takes_few = false;    // pictures of the small stream
     bool has_reports = false;  // to be taken
   };

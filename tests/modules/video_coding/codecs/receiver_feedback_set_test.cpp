@@ -189,6 +189,47 @@ TEST(ReceiverFeedbackSet, NobodyHoldsUpTheOthersForLong) {
   TickTime::SetSource(nullptr);
 }
 
+// Where most have enough room, key pictures leave at once, and overflow a weak member's queue.
+TEST(ReceiverFeedbackSet, AfterSomeLostKeyPicturesTheNextOneLeavesSlowly) {
+  static SettableClock clock(100000);
+  TickTime::SetSource([] { return clock.NowMs(); });
+  const struct {
+    const char* name;
+    bool has_limit;
+    int lost, lost_next_time;
+  } cases[] = {{"200 kbit/s", true, 3, 0}, {"no limit has shown", false, 3, 3}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    const Receiver good(&clock), weak(&clock);
+    ReceiverFeedbackSet set;
+    set.AddStream(1, good.manager);
+    set.AddStream(2, weak.manager);
+    uint32_t number = 1;
+    const int64_t now_ms = clock.NowMs();
+    if (one.has_limit) {  // 36 kbit, reported after 180 ms
+      weak.manager->OnPictureSent({number, 4500, 4500, now_ms - 280, now_ms - 100});
+    }
+    // Answers whether a key picture is to follow.
+    const auto report = [&](const char* to_weak) {
+      set.ReportEncoded(number, 30);
+      good.Report(number, "1");
+      weak.Report(number++, to_weak);
+      set.TakeReports();
+      clock.AdvanceMs(100);
+      const bool is_asked = set.IntraRequestState() != 0;
+      set.RequestIntra(0);
+      return is_asked;
+    };
+    for (const int lost : {one.lost, one.lost_next_time}) {
+      for (int i = 0; i < 50; ++i) report("1");
+      int keys = 0;
+      for (int i = 0; i < 200 && set.PaceOfLostKeys() == 0; ++i) keys += report("0");
+      EXPECT_EQ(keys - 1, lost) << "before the slow one";
+    }
+  }
+  TickTime::SetSource(nullptr);
+}
+
 // H.264 has a second stream with numbers of its own.
 TEST(ReceiverFeedbackSet, WhoTakesTheSmallStreamMayNotBelongToIt) {
   for (const bool small_stream_reports : {false, true}) {
