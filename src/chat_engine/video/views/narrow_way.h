@@ -155,7 +155,7 @@ class NarrowWay {
     const bool helps = lost_percent_ <= kStillLostPercent;
     if (now_ms < until_ms_ || (FrameRate() && helps)) return;
     is_narrow_ = false;
-    small_came_whole_ = lost_percent_ <= kLittleLoss;
+    small_came_whole_ = streams.missing_percent <= kLittleLoss;
     tried_ms_ = now_ms;
   }
 

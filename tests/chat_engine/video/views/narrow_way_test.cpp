@@ -18,8 +18,9 @@
 namespace OrvanRTC {
 namespace {
 
-// Looked at once a second: '-' little is lost, 'x' much, 'X' most of the packets, 'o' there is no
-// large stream. The outcome has a '1' where small streams are asked for.
+// Looked at once a second: '-' little is lost, 'x' much, 'X' most of the packets, 'q' the same with
+// hardly a queue, '.' nothing any more, 'o' there is no large stream. The outcome has a '1' where
+// small streams are asked for.
 TEST(NarrowWay, TakesSmallStreamsForAWhile) {
   const auto times = [](const char* part, int count) {
     std::string text;
@@ -38,6 +39,8 @@ TEST(NarrowWay, TakesSmallStreamsForAWhile) {
       {"narrow again much later",
        "xx" + times("o", 20) + times("-", 70) + "xx" + times("o", 20) + "--",
        "01" + times("1", 19) + "0" + times("0", 70) + "01" + times("1", 19) + "000"},
+      {"still narrow, with hardly a queue", "qqq" + times(".", 20) + "qqq",
+       "001" + times("1", 19) + "0001"},
   };
   for (const auto& one : cases) {
     NarrowWay way;
@@ -46,8 +49,8 @@ TEST(NarrowWay, TakesSmallStreamsForAWhile) {
       const char loss = one.losses[i];
       way.Update({.count = loss == 'o' ? 0 : 2,
                   .lost_percent = loss == 'x' ? 30 : 10,
-                  .missing_percent = loss == 'X' ? 60 : 20,
-                  .queued_ms = loss == 'X' ? 200 : 100,
+                  .missing_percent = loss == 'X' || loss == 'q' ? 60 : loss == '.' ? 0 : 20,
+                  .queued_ms = loss == 'X' ? 200 : loss == 'q' ? 50 : 100,
                   .senders = 2,
                   .received_kbps = 200},
                  static_cast<int64_t>(1000 * i));
