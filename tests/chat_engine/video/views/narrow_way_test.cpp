@@ -47,10 +47,15 @@ TEST(NarrowWay, TakesSmallStreamsForAWhile) {
     std::string outcome;
     for (size_t i = 0; i < one.losses.size(); ++i) {
       const char loss = one.losses[i];
+      const bool most = loss == 'X' || loss == 'q';
       way.Update({.count = loss == 'o' ? 0 : 2,
                   .lost_percent = loss == 'x' ? 30 : 10,
-                  .missing_percent = loss == 'X' || loss == 'q' ? 60 : loss == '.' ? 0 : 20,
-                  .queued_ms = loss == 'X' ? 200 : loss == 'q' ? 50 : 100,
+                  .missing_percent = most          ? 60
+                                     : loss == '.' ? 0
+                                                   : 20,
+                  .queued_ms = loss == 'X' ? 200
+                               : most      ? 50
+                                           : 100,
                   .senders = 2,
                   .received_kbps = 200},
                  static_cast<int64_t>(1000 * i));
