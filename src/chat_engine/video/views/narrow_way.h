@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <cstdlib>
 #include <iterator>
 #include <optional>
 
@@ -67,6 +68,8 @@ class NarrowWay {
   static constexpr int64_t kLongestRestMs = 480000;
   static constexpr int64_t kFailsMs = 60000;  // an attempt; later it is another bad moment
 
+  static constexpr int64_t kEqualMs = 10;  // by so much an equal wait may differ
+  static constexpr int64_t kEquallyLateMs = 6000;
   static constexpr int64_t kAllComeMs = 8000;  // each with a key picture
   static constexpr int32_t kFrameRates[] = {0, 1, 2, 3, 4, 5};
   static constexpr int32_t kAllPictures = 7;
@@ -128,7 +131,7 @@ class NarrowWay {
     is_narrow_ = true;
     lossy_since_ms_ = kNever;
     is_in_doubt_ = !is_sure && !is_likely;
-    waited_ms_ = queued_ms;
+    waited_ms_ = queued_ms - longer_by_ms_;
     until_ms_ = now_ms + rest_ms_;
     BeginSmallStreams(streams, now_ms);
   }
@@ -166,13 +169,28 @@ class NarrowWay {
     step_ = 0;
     while (step_ + 1 < std::size(kFrameRates) && kFrameRates[step_ + 1] <= pictures) ++step_;
     if (pictures >= kAllPictures) step_ = std::size(kFrameRates);
-    step_ms_ = calm_since_ms_ = drained_ms_ = sinking_ms_ = all_small_ms_ = now_ms;
+    late_since_ms_ = step_ms_ = calm_since_ms_ = drained_ms_ = sinking_ms_ = all_small_ms_ = now_ms;
     calm_ms_ = kFirstCalmMs;
     lost_percent_ = streams.lost_percent;
   }
 
+  // Where all waits equally long and nothing gets lost, the way has become longer: the wait on a
+  // full one varies.
+  void FollowLength(const Streams& streams, int64_t now_ms) {
+    if (!streams.queued_ms) return;
+    const int64_t queued_ms = *streams.queued_ms;
+    longer_by_ms_ = std::min(longer_by_ms_, queued_ms);
+    if (queued_ms <= kQueueMs || std::abs(queued_ms - late_ms_) > kEqualMs || streams.any_missing) {
+      late_ms_ = queued_ms;
+      late_since_ms_ = now_ms;
+    } else if (now_ms - late_since_ms_ >= kEquallyLateMs) {
+      longer_by_ms_ = queued_ms;
+    }
+  }
+
   void WatchSmallStreams(const Streams& streams, int64_t now_ms) {
-    const int64_t queued_ms = streams.queued_ms.value_or(0);
+    FollowLength(streams, now_ms);
+    const int64_t queued_ms = streams.queued_ms.value_or(0) - longer_by_ms_;
     // The first picture may have waited, too.
     const int64_t most_ms = is_in_doubt_ && waited_ms_ <= kQueueMs ? waited_ms_ / 2
                             : streams.any_missing                  ? kShortQueueMs
@@ -220,7 +238,9 @@ class NarrowWay {
   // While it is narrow.
   size_t step_ = 0;  // in kFrameRates; behind them: all pictures
   int64_t step_ms_ = 0;
-  int64_t drained_ms_ = 0;    // when nothing waited on the way
+  int64_t drained_ms_ = 0;  // when nothing waited on the way
+  int64_t late_ms_ = 0;     // everything has come
+  int64_t late_since_ms_ = 0;
   int64_t all_small_ms_ = 0;  // when no large stream came
   int32_t lost_percent_ = 0;
   int64_t sinking_ms_ = 0;  // when that sank, or was small

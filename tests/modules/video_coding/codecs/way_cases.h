@@ -444,6 +444,13 @@ inline const WayCase kWayCases[] = {
     {"OneOfThreeHas1000AndAShortQueue",
      {kFree, kFree, {{.kbps = 1000, .queue_ms = 100}}},
      {{.from_s = 5, .to_s = 30, .pictures = 6.5, .voice_lost = 4, .viewer = 3}}},
+    // That looks like a full way.
+    {"OneOfThreeHasJitterThenALongerWay",
+     {kFree,
+      kFree,
+      {{}, {.from_s = 8, .jitter_ms = 500}, {.from_s = 16, .delay_ms = 320}}},
+     {{.from_s = 26, .to_s = 36, .pictures = 4, .viewer = 3},
+      {.from_s = 40, .to_s = 46, .large_pictures = 13, .viewer = 3}}},
     {"OneOfThreePausesAtFirst",
      {kFree, kFree, {{}, {.from_s = 0.2, .stands_still = true}, {.from_s = 0.8}}},
      {{.from_s = 3, .to_s = 7, .large_pictures = 14, .viewer = 3}}},
