@@ -70,6 +70,7 @@ class IncomingWay {
         queued_ms = std::min(queued_ms.value_or(*figures.queued_ms), *figures.queued_ms);
       }
       streams.has_begun |= figures.has_begun;
+      streams.lossy += figures.missing_percent > NarrowWay::kMissingInQueuePercent;
       Losses& losses = sender.stream == 1 ? small : large;
       losses.lost_percent.push_back(sender.lost_percent);
       losses.missing_percent.push_back(figures.missing_percent);

@@ -17,12 +17,15 @@ namespace OrvanRTC {
 // Without a lock of its own. Times are in ms.
 class NarrowWay {
  public:
+  static constexpr int32_t kMissingInQueuePercent = 20;
+
   // Of the large streams, or of the small ones while the way is narrow or where only they come.
   struct Streams {
     int32_t count = 0;
     int32_t lost_percent = 0;          // of the packets, for good
     int32_t missing_percent = 0;       // also those that parity replaces; known at once
     bool any_missing = false;          // of any stream
+    int32_t lossy = 0;                 // of all streams, large or small: how many lose much
     std::optional<int64_t> queued_ms;  // how long everything waits on the way; none: no picture
     int32_t senders = 1;               // also those whose other stream comes
     int32_t received_kbps = 0;         // of all their pictures
@@ -52,7 +55,6 @@ class NarrowWay {
   static constexpr int64_t kNever = -1;
   static constexpr int32_t kMostLostPercent = 12;
   static constexpr int32_t kMostMissingPercent = 55;
-  static constexpr int32_t kMissingInQueuePercent = 20;
   static constexpr int64_t kLeastQueueMs = 30;
   static constexpr int64_t kShortQueueMs = 60;
   static constexpr int64_t kQueueMs = 150;
@@ -117,7 +119,8 @@ class NarrowWay {
     // it drain; if none is seen afterwards, there was none.
     const bool again = tried_ms_ != kNever && now_ms - tried_ms_ < kFailsMs;
     const bool is_likely =
-        (!again || (small_came_whole_ && streams.count > 1)) && many_missing &&
+        (!again || (small_came_whole_ && (streams.count > 1 || streams.lossy > 1))) &&
+        many_missing &&
         (streams.missing_percent > kMostMissingPercent || streams.received_kbps < kLeastKbps);
     if (streams.count == 0 || !(is_sure || is_likely || stays_full)) {
       lossy_since_ms_ = kNever;

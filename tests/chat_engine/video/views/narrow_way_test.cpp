@@ -113,7 +113,8 @@ class Group {
     int others_kbps = 45;  // voice, and whatever else comes this way
     int senders = 2;       // of three; the cameras of the others are off
     size_t packet_bytes = 900;
-    bool small = false;  // all windows are small, and so are the streams
+    bool small = false;      // all windows are small, and so are the streams
+    bool one_large = false;  // all but the first one's
     std::optional<bool> is_group = true;
     int queue_ms = 300;
     int lost_of_first = 0;      // percent, on his own way
@@ -142,11 +143,11 @@ class Group {
   }
   void Step(const Way& way) {
     constexpr int kPictureMs = 66;
-    const int32_t stream = way.small || incoming_.IsNarrow() ? 1 : 0;
     queued_ms_ = std::max(queued_ms_ - 1, 0.0);
     if (now_ms_ % 20 == 0) Carry(way.others_kbps * 20 / 8.0, way);
     for (int i = 0; i < way.senders; ++i) {
       if ((now_ms_ + 20 * i) % kPictureMs != 0) continue;
+      const int32_t stream = StreamOf(i, way);
       const int count = stream ? 1 : 5;
       for (int index = 0; index < count; ++index) {
         const size_t bytes = stream ? 350 : way.packet_bytes;
@@ -169,17 +170,23 @@ class Group {
          on_way_.pop_front()) {
       const OnWay& due = on_way_.front();
       if (incoming_.OnPacket(due.uid, due.packet, due.bytes, now_ms_)) {
-        Judge(stream, way.is_group);
+        Judge(way);
       }
     }
     narrow_ms_ += incoming_.IsNarrow();
   }
-  void Judge(int32_t stream, std::optional<bool> is_group) {
+  int32_t StreamOf(int sender, const Way& way) const {
+    return way.small || incoming_.IsNarrow() || (way.one_large && sender > 0) ? 1 : 0;
+  }
+  void Judge(const Way& way) {
     std::vector<IncomingWay::Sender> all;
     lost_percent_ = (lost_percent_ + 100 * lost_ / std::max(sent_, 1)) / 2;
     sent_ = lost_ = 0;
-    for (const uint32_t uid : {1, 2, 3}) all.push_back({uid, stream, uid == 3 ? 0 : lost_percent_});
-    incoming_.Judge(all, is_group, now_ms_);
+    for (const uint32_t uid : {1, 2, 3}) {
+      const int32_t stream = StreamOf(static_cast<int>(uid) - 1, way);
+      all.push_back({uid, stream, uid == 3 ? 0 : lost_percent_});
+    }
+    incoming_.Judge(all, way.is_group, now_ms_);
   }
 
   std::minstd_rand random_;
@@ -264,6 +271,10 @@ TEST(IncomingWay, IsNarrowOnlyWhereAQueueTellsSo) {
       {"full for a while", {{10, kFree}, {5, {.kbps = 100}}, {60, kFree}}, 19, 25},
       {"too narrow for small windows", {{40, {.kbps = 100, .small = true}}}, 30, 40},
       {"with hardly a queue, and tried once", {{45, {.kbps = 300, .queue_ms = 40}}}, 37, 43},
+      {"the same with one large window",
+       {{45, {.kbps = 150, .senders = 3, .one_large = true, .queue_ms = 40}}},
+       37,
+       43},
       {"full, but one comes whole",
        {{30, {.kbps = 300, .senders = 3, .spares_first = true}}},
        25,
