@@ -60,6 +60,7 @@ class NarrowWay {
   static constexpr int64_t kQueueMs = 150;
   static constexpr int64_t kLastsMs = 1000;
   static constexpr int64_t kStaysFullMs = 3000;
+  static constexpr int64_t kLosesEachMs = 7000;  // several key pictures
   static constexpr int32_t kFewLosses = 3;       // half seconds with some
   static constexpr int32_t kSteadyPercent = 95;  // of the most that comes in half a second
   static constexpr int64_t kDrainsMs = 2000;     // once the small streams come
@@ -115,6 +116,14 @@ class NarrowWay {
     }
     const bool stays_full =
         now_ms - queues_since_ms_ >= kStaysFullMs && losses_in_queue_ >= kFewLosses;
+    // Between the large pictures of a page that stands still there is room enough. They get lost
+    // each time, so that nothing is seen for good.
+    if (streams.lost_percent <= kMostLostPercent) {
+      full_moments_ = 0;
+    } else if (is_sure && full_moments_++ == 0) {
+      loses_since_ms_ = now_ms;
+    }
+    const bool loses_each = full_moments_ >= kFewLosses && now_ms - loses_since_ms_ >= kLosesEachMs;
     // Where it has been full from the beginning, a queue looks like a long way. Small streams let
     // it drain; if none is seen afterwards, there was none.
     const bool again = tried_ms_ != kNever && now_ms - tried_ms_ < kFailsMs;
@@ -122,12 +131,12 @@ class NarrowWay {
         (!again || (small_came_whole_ && (streams.count > 1 || streams.lossy > 1))) &&
         many_missing &&
         (streams.missing_percent > kMostMissingPercent || streams.received_kbps < kLeastKbps);
-    if (streams.count == 0 || !(is_sure || is_likely || stays_full)) {
+    if (streams.count == 0 || !(is_sure || is_likely || stays_full || loses_each)) {
       lossy_since_ms_ = kNever;
       return;
     }
     if (lossy_since_ms_ == kNever) lossy_since_ms_ = now_ms;
-    const bool is_full = is_flooded || stays_full || streams.FillTheWay();
+    const bool is_full = is_flooded || stays_full || loses_each || streams.FillTheWay();
     if (now_ms - lossy_since_ms_ < (is_sure ? kLastsMs : kLikelyLastsMs) && !is_full) return;
     // A bad moment is soon over; on a narrow way each attempt costs most of a second of voice.
     rest_ms_ = again ? std::min(2 * rest_ms_, kLongestRestMs) : kFirstRestMs;
@@ -141,7 +150,7 @@ class NarrowWay {
 
   void WhileNarrow(const Streams& streams, int64_t now_ms) {
     queues_since_ms_ = now_ms;
-    losses_in_queue_ = 0;
+    losses_in_queue_ = full_moments_ = 0;
     // What gets lost until all small streams have come says nothing of them. One may never come.
     if (streams.count == streams.senders) {
       all_small_ms_ = now_ms;
@@ -229,6 +238,8 @@ class NarrowWay {
   int64_t lossy_since_ms_ = kNever;
   int64_t queues_since_ms_ = 0;
   int32_t losses_in_queue_ = 0;
+  int32_t full_moments_ = 0;  // half seconds, while much gets lost for good
+  int64_t loses_since_ms_ = 0;
   int32_t least_kbps_ = 0, most_kbps_ = 0;  // since then
   int64_t longer_by_ms_ = 0;                // than at first, as small streams have shown
   bool is_in_doubt_ = false;                // until small streams have let the queue drain

@@ -112,11 +112,16 @@ class CallEncoder : public VideoEncoder {
     return is_rare || since_last_ms >= kLongestMs ||
            (since_last_ms >= kShortestMs && receivers_.TakeSmallStreamRequest());
   }
-  PacketPlan PlanSmallStream(size_t bytes, bool key_frame, int32_t fec_level) {
+  // after_lost: a key picture that follows one which somebody has lost. At once it would overflow a
+  // short queue each time.
+  PacketPlan PlanSmallStream(size_t bytes, bool key_frame, int32_t fec_level, bool after_lost) {
     if (key_frame) small_key_ms_ = TickTime::NowMs();
-    constexpr int32_t kLeastKbps = 10, kSlowKbps = 50, kSparingKbps = 150;
+    constexpr int32_t kLeastKbps = 10, kSlowKbps = 50, kSparingKbps = 150, kAfterLostKbps = 200;
     if (small_interval_ms_ == 0) {
-      return PlanPackets(bytes, fec_level, small_stream_is_sparing_ ? kSparingKbps : 0);
+      return PlanPackets(bytes, fec_level,
+                         small_stream_is_sparing_ ? kSparingKbps
+                         : after_lost             ? kAfterLostKbps
+                                                  : 0);
     }
     // Those of others arrive beside it, often at the same time, and the voice. So each picture
     // takes most of the time that there is until the next one.

@@ -486,6 +486,17 @@ inline const WayCase kWayCases[] = {
      0,
      1,
      Scene::kPage},
+    // There is room between the large pictures, each of which gets lost. The key pictures of small
+    // streams that begin at once would meet again and again.
+    {"OneOfThreeHas300AndAShortQueue",
+     {kFree, kFree, {{.kbps = 300, .queue_ms = 120}}},
+     {{.from_s = 25, .to_s = 55, .pictures = 3, .vp8_pictures = 2, .viewer = 3}},
+     {},
+     100,
+     1000,
+     0,
+     1,
+     Scene::kPage},
     {"OneOfThreeLies",
      {kFree, kFree, kFree, kFree},
      {{.from_s = 3, .to_s = 15, .pictures = 14, .viewer = 2, .of = 1},

@@ -243,7 +243,7 @@ int32_t AVEncoder::EncodeSecond(const I420VideoFrame& frame, bool is_alone) {
   Control(second_.session.get(), kH264SetBitrate, kbps);
   const bool is_slow = small_interval_ms_ > 0;
   Control(second_.session.get(), kH264SetKeyframeInterval,
-          is_slow ? kNoKeyFrames : kSecondKeyFrameInterval);
+          is_slow ? kNoKeyFrames : kSecondKeyFrameInterval - small_key_was_lost_);
   if (small_stream_begins_ || (is_slow && IsSmallKeyDue())) {
     Control(second_.session.get(), kH264RequestKeyFrame, 1);
   }
@@ -259,11 +259,15 @@ int32_t AVEncoder::EncodeSecond(const I420VideoFrame& frame, bool is_alone) {
   }
   // Without its key picture nothing is seen until the next one.
   const bool key_frame = LastPicture(second_.session.get()).key_frame;
+  // Several senders often begin at once, and their key pictures would go on meeting on a narrow
+  // way. Whoever has lost one asks, and the next one comes a picture sooner.
+  if (key_frame) small_key_was_lost_ = receivers_.TakeSmallStreamRequest();
   const int32_t fec_level = !key_frame || small_stream_floods_ ? 0
                             : small_stream_is_sparing_         ? kFecLevelOfNarrowWays
                                                                : kStrongestFecLevel;
   return Deliver(second_, frame, {data, static_cast<size_t>(size)},
-                 PlanSmallStream(static_cast<size_t>(size), key_frame, fec_level));
+                 PlanSmallStream(static_cast<size_t>(size), key_frame, fec_level,
+                                 key_frame && small_key_was_lost_));
 }
 
 int32_t AVEncoder::Code(const Stream& stream, const I420VideoFrame& picture, const uint8_t** data) {

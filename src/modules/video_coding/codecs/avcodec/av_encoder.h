@@ -77,6 +77,7 @@ class AVEncoder final : public CallEncoder {
   int32_t height_ = 0;
   std::optional<CarriedState> carried_;  // the main encoder is to be opened anew
   I420VideoFrame second_picture_;
+  bool small_key_was_lost_ = false;  // for somebody, the one before the last
 
   H264CallControl control_{&pictures_};
   bool was_withheld_ = false;  // the last picture, by the way's rules

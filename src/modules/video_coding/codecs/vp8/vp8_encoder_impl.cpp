@@ -27,6 +27,7 @@ constexpr int32_t kSparingQuantiser = 110;
 constexpr int32_t kCoarsestQuantiser = 124;
 constexpr int32_t kProtectedQuantiser = 60;  // leaves room for the parity
 constexpr int32_t kAloneQuantiser = 40;      // finer ones need more than anybody asks for
+constexpr int64_t kAsksAgainMs = 5000;       // whoever has lost a key picture
 
 uint32_t NowMs() { return static_cast<uint32_t>(TickTime::NowMs()); }
 
@@ -309,9 +310,10 @@ int32_t VP8EncoderImpl::EncodeSecond(const I420VideoFrame& frame, const I420Vide
                             : as_main                ? BcManager::GetInstance()->GetFecRatioLevel()
                                                      : receivers_.SmallStreamFecLevel();
   const bool key_frame = (*coded & VID_FRAME_IS_KEY) != 0;
+  const bool after_lost = key_frame && last_second_ms_ - second_key_ms_ < kAsksAgainMs;
   if (key_frame) second_key_ms_ = last_second_ms_;
   return Deliver(frame, key_frame, main.frame_id, 1,
-                 PlanSmallStream(encoded_.size(), key_frame, fec_level));
+                 PlanSmallStream(encoded_.size(), key_frame, fec_level, after_lost));
 }
 
 bool VP8EncoderImpl::Code(Stream* stream, const I420VideoFrame& picture, int64_t pts,
