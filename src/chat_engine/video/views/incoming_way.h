@@ -85,6 +85,12 @@ class IncomingWay {
       streams.lost_percent = Telling(losses.lost_percent, are_small);
       streams.missing_percent = Telling(losses.missing_percent, are_small);
       streams.any_missing = std::ranges::max(losses.missing_percent) > 0;
+      // If nothing waits and the small ones come, the only large one's sender has a bad way.
+      if (!are_small && streams.count == 1 && !small.missing_percent.empty() &&
+          streams.queued_ms.value_or(0) <= kHardlyWaitsMs &&
+          std::ranges::max(small.missing_percent) <= kFewMissing) {
+        streams.missing_percent = 0;
+      }
     }
     queued_ms_ = streams.queued_ms.value_or(queued_ms_);
     FollowLength(streams.queued_ms.has_value());
@@ -109,7 +115,9 @@ class IncomingWay {
   static constexpr int64_t kDrainsMs = 3000;     // by then, if the sender follows the way
   static constexpr int64_t kStoodStillMs = 140;  // more than there is between two pictures
   static constexpr int64_t kJitterMs = 40;       // by so much a pause may seem shorter
-  static constexpr int32_t kTinyWay = 150;       // kbit/s of pictures that leave for one
+  static constexpr int64_t kHardlyWaitsMs = 60;
+  static constexpr int32_t kFewMissing = 10;  // percent
+  static constexpr int32_t kTinyWay = 150;    // kbit/s of pictures that leave for one
 
   // In percent, of each stream.
   struct Losses {
