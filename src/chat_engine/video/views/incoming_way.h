@@ -100,7 +100,11 @@ class IncomingWay {
     // A single other user's pictures follow the way, and let it drain. If they don't, there are
     // others who only watch. A tiny way drains slowly, however little leaves.
     const bool follows = 100 * streams.received_kbps <= kTinyWay * (100 - streams.missing_percent);
-    if (is_group.has_value() || !streams.FillTheWay() || follows) drained_ms_ = now_ms;
+    const bool is_flooded = streams.lost_percent > kFloodedPercent &&
+                            streams.queued_ms.value_or(0) > kHardlyWaitsMs &&
+                            streams.received_kbps < kTinyWay;
+    const bool has_room = !is_flooded && (!streams.FillTheWay() || follows);
+    if (is_group.has_value() || has_room) drained_ms_ = now_ms;
     if (was_group_ || way_.IsNarrow() || now_ms - drained_ms_ >= kDrainsMs) {
       way_.Update(streams, now_ms);
     }
@@ -116,8 +120,9 @@ class IncomingWay {
   static constexpr int64_t kStoodStillMs = 140;  // more than there is between two pictures
   static constexpr int64_t kJitterMs = 40;       // by so much a pause may seem shorter
   static constexpr int64_t kHardlyWaitsMs = 60;
-  static constexpr int32_t kFewMissing = 10;  // percent
-  static constexpr int32_t kTinyWay = 150;    // kbit/s of pictures that leave for one
+  static constexpr int32_t kFewMissing = 10;      // percent
+  static constexpr int32_t kFloodedPercent = 30;  // lost for good
+  static constexpr int32_t kTinyWay = 150;        // kbit/s of pictures that leave for one
 
   // In percent, of each stream.
   struct Losses {
