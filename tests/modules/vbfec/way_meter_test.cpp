@@ -413,6 +413,38 @@ TEST(WayMeter, WhatIsLateAndLosesPacketsIsFull) {
   }
 }
 
+// Its queue is short, or was never seen empty. What was lost from the beginning is chance.
+TEST(WayMeter, AWayThatLosesMuchAndIsNeverLateIsTriedWithLess) {
+  const struct {
+    const char* name;
+    double lost_at_first, lost, lost_of_less;
+    int64_t jitter_ms;
+    int32_t tried, limit;
+  } cases[] = {{"full", 0, 0.45, 0.1, 0, 270, 270},
+               {"loses by chance", 0, 0.45, 0.4, 0, 270, 0},
+               {"always did", 0.45, 0.45, 0.4, 0, 0, 0},
+               {"loses some", 0, 0.2, 0.2, 0, 0, 0},
+               {"jitter", 0, 0.45, 0.4, 200, 0, 0}};
+  for (const auto& one : cases) {
+    WayMeter way;
+    int32_t tried = 0;
+    for (uint32_t number = 0; number < 150; ++number) {
+      const int64_t now_ms = 1000 + 66 * int64_t{number};
+      way.OnSent({number, 100, 100, now_ms, now_ms});
+      way.OnReported(
+          number + 1, [](uint32_t) { return true; }, now_ms + 40 + one.jitter_ms * (number % 2));
+      if (number % 15 != 14) continue;
+      const bool is_less = way.State(now_ms).limit_kbps > 0;
+      const double lost = number < 30 ? one.lost_at_first : one.lost;
+      way.OnLoss(is_less ? one.lost_of_less : lost, 300, now_ms + 50);
+      tried = std::max(tried, way.State(now_ms).limit_kbps);
+      if (is_less) break;
+    }
+    EXPECT_EQ(tried, one.tried) << one.name;
+    EXPECT_EQ(way.State(11000).limit_kbps, one.limit) << one.name;
+  }
+}
+
 // What the standstill has held up is reported at once. If that passed for jitter, the way would stay
 // full.
 TEST(WayMeter, ANarrowWayShowsThatItIsFullAlsoAfterAStandstill) {

@@ -40,6 +40,11 @@ constexpr double kMuchLoss = 0.1;  // of the pictures, or of the packets
 constexpr double kMostLost = 0.5;  // of the packets
 constexpr double kLongQueueMs = 150;
 
+// Less leaves for a second.
+constexpr double kTriedLoss = 0.3;  // of the packets
+constexpr int64_t kTriedAfterMs = 1500;
+constexpr int64_t kTrialMs = 900;  // a report comes each second
+
 }  // namespace
 
 void WayMeter::Jitter::Add(int64_t took_ms, bool after_loss) {
@@ -85,7 +90,9 @@ WayState WayMeter::State(int64_t now_ms) const {
   const auto full_kbps = static_cast<int32_t>(limit_.FullKbps());
   // Pictures that leave slower than that don't show it.
   const int32_t width_kbps = limit_.WasFull() ? full_kbps : std::max(full_kbps, width_.Kbps());
-  return {static_cast<int32_t>(limit_.Kbps()), IsOverdue(now_ms), std::max(drained_ms_, held_ms_),
+  double kbps = limit_.Kbps();
+  if (less_.kbps > 0 && (kbps == 0 || kbps > less_.kbps)) kbps = less_.kbps;
+  return {static_cast<int32_t>(kbps), IsOverdue(now_ms), std::max(drained_ms_, held_ms_),
           width_kbps, first_kbps_};
 }
 
@@ -229,7 +236,32 @@ void WayMeter::OnLoss(double share, int32_t kbps, int64_t now_ms) {
   const bool may_be_jitter =
       jitter_.IsLarge() || (jitter_.DeviationMs() >= kSomeJitterMs && !is_late_);
   const double least_loss = may_be_jitter ? kMostLost : kMuchLoss;
-  if (share > least_loss && is_late) limit_.OnFull(kbps, now_ms);
+  if (share > least_loss && is_late) {
+    limit_.OnFull(kbps, now_ms);
+    less_ = {};
+  } else {
+    TryLess(share, kbps, now_ms);
+  }
+}
+
+// A way that has become so narrow that its queue is always full loses much, and as that queue never
+// changes nothing seems late. Chance looks the same until less leaves. It is asked once, and not
+// where what comes late passes for lost.
+void WayMeter::TryLess(double lost, int32_t kbps, int64_t now_ms) {
+  if (less_.kbps > 0) {
+    if (now_ms - less_.from_ms < kTrialMs) return;
+    if (lost < less_.lost / 2) limit_.OnFull(less_.kbps / kShareOfLimit, now_ms);
+    less_ = {};
+  } else if (lost < kTriedLoss) {
+    if (lost < kMuchLoss) may_try_ = true;
+    lossy_since_ms_ = 0;
+  } else if (lossy_since_ms_ == 0) {
+    lossy_since_ms_ = now_ms;  // a single report may tell of a moment when nothing came
+  } else if (may_try_ && now_ms - lossy_since_ms_ > kTriedAfterMs && kbps > kBesideVoice &&
+             !jitter_.IsLarge()) {
+    less_ = {kShareOfLimit * kbps, lost, now_ms};
+    may_try_ = false;
+  }
 }
 
 // Where he sees none and reports are late all the same, they wait on the way back: behind an

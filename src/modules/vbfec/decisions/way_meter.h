@@ -90,6 +90,7 @@ class WayMeter {
   void Begin(const SentPicture& picture, int64_t now_ms);
   void OnOldQueue(const SentPicture& picture, int64_t now_ms);
   void HoldWhileLater(int64_t later_ms, int64_t now_ms);
+  void TryLess(double lost, int32_t kbps, int64_t now_ms);
   void AskForLength(int64_t now_ms);
   void OnNoWidth(const SentPicture& picture, double elapsed_ms, int64_t now_ms);
   void SetFull(double kbps, double free_ms, size_t first, int64_t now_ms);
@@ -122,6 +123,16 @@ class WayMeter {
   double late_ms_ = 0;
   double passed_ms_ = 0, passed_bits_ = 0;  // from one to the next
   double lost_share_ = 0;                   // of the pictures, while the way wasn't full
+
+  // For a second less leaves, to see whether less gets lost.
+  struct Trial {
+    double kbps = 0;  // 0: there is none
+    double lost = 0;  // share of the packets before
+    int64_t from_ms = 0;
+  };
+  Trial less_;
+  bool may_try_ = false;        // since the last trial there was a second without losses
+  int64_t lossy_since_ms_ = 0;  // 0: little gets lost
 
   int32_t first_kbps_ = 0;     // as the receiver told before any picture arrived
   int64_t wide_took_ms_ = 0;   // the least, when the way last seemed wide; 0: never
