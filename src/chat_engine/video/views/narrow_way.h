@@ -55,7 +55,7 @@ class NarrowWay {
   static constexpr int64_t kNever = -1;
   static constexpr int32_t kMostLostPercent = 12;
   static constexpr int32_t kMostMissingPercent = 55;
-  static constexpr int64_t kLeastQueueMs = 30;
+  static constexpr int64_t kLeastQueueMs = 20;
   static constexpr int64_t kShortQueueMs = 60;
   static constexpr int64_t kQueueMs = 150;
   static constexpr int64_t kLastsMs = 1000;
@@ -105,7 +105,7 @@ class NarrowWay {
     least_kbps_ = std::min(least_kbps_, streams.received_kbps);
     most_kbps_ = std::max(most_kbps_, streams.received_kbps);
     const bool is_steady = queued_ms - longer_by_ms_ > kLeastQueueMs &&
-                           least_kbps_ >= kFirstKbps * streams.senders &&
+                           least_kbps_ >= kFirstKbps * streams.count &&
                            100 * least_kbps_ >= kSteadyPercent * most_kbps_;
     if (!is_queue && !is_steady) {
       queues_since_ms_ = now_ms;
