@@ -61,7 +61,6 @@ bool Audience::OnReport(uint32_t uid, uint32_t start, std::span<const uint8_t> i
   for (uint32_t number = end; number-- > oldest;) {
     if (!is_good[number - start]) continue;
     const int64_t sent_ms = SentMs(number);
-    if (sent_ms < member.asked_ms) break;  // it was of the other stream
     if (member.good) member.good_gap_ms = sent_ms - member.good_ms;
     member.good = number;
     member.good_ms = sent_ms;

@@ -97,28 +97,6 @@ TEST(Audience, WhoCounts) {
   for (const Case& one : kCases) EXPECT_EQ(Play(one), one.expected) << one.name;
 }
 
-// Reports take a while: the first ones after he has asked are still on pictures of the old stream.
-TEST(Audience, WhoeverWantsAnotherStreamCountsOnceHeFollowsThatOne) {
-  constexpr uint32_t kAsksAfter = 20;
-  Audience audience;
-  for (const uint32_t uid : {1, 2}) {
-    audience.Join(uid, 0);
-    audience.SetShare(uid, Audience::Share::kAll);
-  }
-  for (uint32_t number = 0; number < kAsksAfter + 5; ++number) {
-    const int64_t sent_ms = 1000 + 100 * number;
-    audience.OnSent(number, sent_ms);
-    if (number == kAsksAfter) audience.OnOtherStream(2, sent_ms + 50);
-    for (const uint32_t uid : {1, 2}) {
-      const uint8_t good = 1;
-      EXPECT_TRUE(audience.OnReport(uid, number, {&good, 1}, sent_ms + 50));
-    }
-    audience.ChooseWhoCounts(sent_ms + 50);
-    if (number == 0) continue;
-    EXPECT_EQ(audience.Counts(2), number < kAsksAfter || number > kAsksAfter + 1) << number;
-  }
-}
-
 TEST(Audience, WhoeverWantsAnotherStreamAllTheTimeIsNotTakenForSilent) {
   Audience audience;
   audience.Join(7, 0);
