@@ -392,12 +392,10 @@ TEST(WayMeter, WhatIsLateAndLosesPacketsIsFull) {
     int64_t late_ms, grows_ms, jitter_ms;
     double loss;
     int32_t limit;
-  } cases[] = {{"full", 100, 0, 0, 0.3, 270},
-               {"fills up", 100, 150, 0, 0.3, 270},
-               {"only loses", 0, 0, 0, 0.3, 0},
-               {"only longer", 100, 0, 0, 0.01, 0},
-               {"jitter", 100, 0, 120, 0.3, 0},
-               {"scatters, too, but loses most", 100, 0, 120, 0.6, 270}};
+  } cases[] = {
+      {"full", 100, 0, 0, 0.3, 270},   {"fills up", 100, 150, 0, 0.3, 270},
+      {"only loses", 0, 0, 0, 0.3, 0}, {"only longer", 100, 0, 0, 0.01, 0},
+      {"jitter", 100, 0, 120, 0.3, 0}, {"scatters, too, but loses most", 100, 0, 120, 0.6, 270}};
   for (const auto& one : cases) {
     WayMeter way;
     for (uint32_t number = 0; number < 20; ++number) {
@@ -445,8 +443,8 @@ TEST(WayMeter, AWayThatLosesMuchAndIsNeverLateIsTriedWithLess) {
   }
 }
 
-// What the standstill has held up is reported at once. If that passed for jitter, the way would stay
-// full.
+// What the standstill has held up is reported at once. If that passed for jitter, the way would
+// stay full.
 TEST(WayMeter, ANarrowWayShowsThatItIsFullAlsoAfterAStandstill) {
   for (const int64_t stood_still_ms : {0, 2000}) {
     WayMeter way;
