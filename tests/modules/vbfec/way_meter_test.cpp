@@ -418,8 +418,11 @@ TEST(WayMeter, AWayThatLosesMuchAndIsNeverLateIsTriedWithLess) {
     double lost_at_first, lost, lost_of_less;
     int64_t jitter_ms;
     int32_t tried, limit;
+    size_t bytes = 2200;  // a picture: 270 kbit/s
   } cases[] = {{"full", 0, 0.45, 0.1, 0, 270, 270},
                {"loses by chance", 0, 0.45, 0.4, 0, 270, 0},
+               {"a page, of which hardly anything leaves now", 0, 0.45, 0, 0, 270, 0, 100},
+               {"as much leaves, for others", 0, 0.45, 0.1, 0, 270, 0, 4400},
                {"always did", 0.45, 0.45, 0.4, 0, 0, 0},
                {"loses some", 0, 0.2, 0.2, 0, 0, 0},
                {"jitter", 0, 0.45, 0.4, 200, 0, 0}};
@@ -428,7 +431,7 @@ TEST(WayMeter, AWayThatLosesMuchAndIsNeverLateIsTriedWithLess) {
     int32_t tried = 0;
     for (uint32_t number = 0; number < 150; ++number) {
       const int64_t now_ms = 1000 + 66 * int64_t{number};
-      way.OnSent({number, 100, 100, now_ms, now_ms});
+      way.OnSent({number, one.bytes, one.bytes, now_ms, now_ms});
       way.OnReported(
           number + 1, [](uint32_t) { return true; }, now_ms + 40 + one.jitter_ms * (number % 2));
       if (number % 15 != 14) continue;

@@ -69,6 +69,7 @@ void WayMeter::OnSent(const SentPicture& picture) {
   if (count_ == kMostPictures) DropOldest();
   pictures_[(oldest_ + count_) % kMostPictures] = picture;
   ++count_;
+  less_.sent_bits += picture.Bits();
 }
 
 int64_t WayMeter::LateMs(int64_t now_ms) const {
@@ -250,7 +251,10 @@ void WayMeter::OnLoss(double share, int32_t kbps, int64_t now_ms) {
 void WayMeter::TryLess(double lost, int32_t kbps, int64_t now_ms) {
   if (less_.kbps > 0) {
     if (now_ms - less_.from_ms < kTrialMs) return;
-    if (lost < less_.lost / 2) limit_.OnFull(less_.kbps / kShareOfLimit, now_ms);
+    // In a group others set the rate, and after a page's first picture hardly anything leaves.
+    const double sent_kbps = less_.sent_bits / static_cast<double>(now_ms - less_.from_ms);
+    const bool was_less = sent_kbps > less_.kbps / 2 && sent_kbps < less_.kbps * 1.2;
+    if (was_less && lost < less_.lost / 2) limit_.OnFull(less_.kbps / kShareOfLimit, now_ms);
     less_ = {};
   } else if (lost < kTriedLoss) {
     if (lost < kMuchLoss) may_try_ = true;

@@ -129,6 +129,7 @@ class WayMeter {
     double kbps = 0;  // 0: there is none
     double lost = 0;  // share of the packets before
     int64_t from_ms = 0;
+    double sent_bits = 0;  // since then
   };
   Trial less_;
   bool may_try_ = false;        // since the last trial there was a second without losses
