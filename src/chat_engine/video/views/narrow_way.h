@@ -32,6 +32,7 @@ class NarrowWay {
     int64_t longer_by_ms = 0;          // than it was, the way may be: that looks like a queue, too
     bool has_begun = false;            // one of them, lately
 
+    bool MostLoseMuch() const { return 2 * lossy > senders; }
     bool FillTheWay() const {
       return missing_percent > kMissingInQueuePercent && queued_ms.value_or(0) > kQueueMs;
     }
@@ -62,9 +63,9 @@ class NarrowWay {
   static constexpr int64_t kStaysFullMs = 3000;
   static constexpr int64_t kLosesEachMs = 7000;  // several key pictures
   static constexpr int32_t kFewLosses = 3;       // half seconds with some
+  static constexpr int64_t kMostLoseMs = 4000;
   static constexpr int32_t kSteadyPercent = 95;  // of the most that comes in half a second
   static constexpr int64_t kDrainsMs = 2000;     // once the small streams come
-  static constexpr int32_t kLeastKbps = 80;      // of pictures that come over a way that isn't tiny
   static constexpr int32_t kFirstKbps = 130;     // of each sender, at least
   static constexpr int64_t kLikelyLastsMs = 2000;
   static constexpr int64_t kFirstRestMs = 20000;
@@ -124,32 +125,42 @@ class NarrowWay {
       loses_since_ms_ = now_ms;
     }
     const bool loses_each = full_moments_ >= kFewLosses && now_ms - loses_since_ms_ >= kLosesEachMs;
+    // In a very short queue hardly anything waits, and what doesn't fit gets lost all the time. So
+    // it does by chance; then it goes on when fewer pictures come.
+    if (streams.lost_percent <= kLittleLoss || !streams.MostLoseMuch()) {
+      most_lose_since_ms_ = now_ms;
+      longest_queue_ms_ = 0;
+    }
+    longest_queue_ms_ = std::max(longest_queue_ms_, queued_ms - longer_by_ms_);
+    const bool may_be_full = now_ms - most_lose_since_ms_ >= kMostLoseMs &&
+                             longest_queue_ms_ > kEqualMs && now_ms >= chance_until_ms_;
     // Where it has been full from the beginning, a queue looks like a long way. Small streams let
     // it drain; if none is seen afterwards, there was none.
     const bool again = tried_ms_ != kNever && now_ms - tried_ms_ < kFailsMs;
     const bool is_likely =
         (!again || (small_came_whole_ && (streams.count > 1 || streams.lossy > 1))) &&
-        many_missing &&
-        (streams.missing_percent > kMostMissingPercent || streams.received_kbps < kLeastKbps);
-    if (streams.count == 0 || !(is_sure || is_likely || stays_full || loses_each)) {
+        streams.missing_percent > kMostMissingPercent;
+    if (streams.count == 0 || !(is_sure || is_likely || stays_full || loses_each || may_be_full)) {
       lossy_since_ms_ = kNever;
       return;
     }
     if (lossy_since_ms_ == kNever) lossy_since_ms_ = now_ms;
     const bool is_full = is_flooded || stays_full || loses_each || streams.FillTheWay();
-    if (now_ms - lossy_since_ms_ < (is_sure ? kLastsMs : kLikelyLastsMs) && !is_full) return;
+    const bool lasts = now_ms - lossy_since_ms_ >= (is_sure ? kLastsMs : kLikelyLastsMs);
+    if (!lasts && !is_full && !may_be_full) return;
     // A bad moment is soon over; on a narrow way each attempt costs most of a second of voice.
     rest_ms_ = again ? std::min(2 * rest_ms_, kLongestRestMs) : kFirstRestMs;
     is_narrow_ = true;
     lossy_since_ms_ = kNever;
-    is_in_doubt_ = !is_sure && !is_likely;
+    is_in_doubt_ = !is_sure && !is_likely && is_full;
+    may_be_chance_ = !is_sure && !is_likely && !is_full;
     waited_ms_ = queued_ms - longer_by_ms_;
     until_ms_ = now_ms + rest_ms_;
     BeginSmallStreams(streams, now_ms);
   }
 
   void WhileNarrow(const Streams& streams, int64_t now_ms) {
-    queues_since_ms_ = now_ms;
+    queues_since_ms_ = most_lose_since_ms_ = now_ms;
     losses_in_queue_ = full_moments_ = 0;
     // What gets lost until all small streams have come says nothing of them. One may never come.
     if (streams.count == streams.senders) {
@@ -162,6 +173,15 @@ class NarrowWay {
       if (now_ms - drained_ms_ >= kDrainsMs) {  // the way is longer, not full
         longer_by_ms_ = streams.queued_ms.value_or(0);
         is_narrow_ = false;
+        return;
+      }
+    }
+    if (may_be_chance_ && now_ms - step_ms_ >= kStepWorksMs) {
+      may_be_chance_ = false;
+      if (streams.MostLoseMuch()) {
+        is_narrow_ = small_came_whole_ = false;
+        tried_ms_ = now_ms;
+        chance_until_ms_ = now_ms + kFailsMs;
         return;
       }
     }
@@ -240,10 +260,14 @@ class NarrowWay {
   int32_t losses_in_queue_ = 0;
   int32_t full_moments_ = 0;  // half seconds, while much gets lost for good
   int64_t loses_since_ms_ = 0;
+  int64_t most_lose_since_ms_ = 0;          // of the streams, much and for good
+  int64_t longest_queue_ms_ = 0;            // since then
   int32_t least_kbps_ = 0, most_kbps_ = 0;  // since then
   int64_t longer_by_ms_ = 0;                // than at first, as small streams have shown
   bool is_in_doubt_ = false;                // until small streams have let the queue drain
   int64_t waited_ms_ = 0;                   // everything with the large ones
+  bool may_be_chance_ = false;              // what got lost, until fewer pictures have come
+  int64_t chance_until_ms_ = 0;             // it passes for that
   int64_t tried_ms_ = kNever;               // the large streams after a rest
   bool small_came_whole_ = false;           // before that: what large ones lose is not by chance
   int64_t until_ms_ = 0;

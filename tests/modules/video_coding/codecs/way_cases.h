@@ -121,6 +121,14 @@ inline std::vector<WayCase::Event> OneLargeWindow(uint32_t users) {
   }
   return events;
 }
+// Everybody sees all others in small ones.
+inline std::vector<WayCase::Event> SmallWindows(uint32_t users) {
+  std::vector<WayCase::Event> events = OneLargeWindow(users);
+  for (uint32_t uid = 1; uid <= users; ++uid) {
+    events.push_back(ShowWindow(0, uid, uid == 1 ? 2 : 1, 180));
+  }
+  return events;
+}
 inline WayCase::Event Leaves(double at_s, uint32_t uid) {
   return {at_s, [=](CallOnWays& call) { call.Leave(uid); }};
 }
@@ -516,6 +524,16 @@ inline const WayCase kWayCases[] = {
      0,
      1,
      Scene::kPage},
+    // So little waits there that what gets lost looks like chance.
+    {"OneOfFourHas300AndAShortQueue",
+     {kFree, kFree, kFree, {{.kbps = 300, .queue_ms = 60}}},
+     {{.from_s = 15, .to_s = 45, .pictures = 3, .vp8_pictures = 3, .voice_lost = 10, .viewer = 4}},
+     SmallWindows(4),
+     100,
+     1000,
+     0,
+     1,
+     Scene::kPage},
     {"OneOfThreeLies",
      {kFree, kFree, kFree, kFree},
      {{.from_s = 3, .to_s = 15, .pictures = 14, .viewer = 2, .of = 1},
@@ -526,6 +544,15 @@ inline const WayCase kWayCases[] = {
      {kFree, kFree, {{.loss_percent = 30}}},
      {{.from_s = 5, .to_s = 25, .large_pictures = 12, .viewer = 3},
       {.from_s = 5, .to_s = 25, .pictures = 12, .viewer = 1}}},
+    {"OneOfThreeLoses25OfAPage",
+     {kFree, kFree, {{.loss_percent = 25}}},
+     {{.from_s = 5, .to_s = 35, .large_pictures = 12, .viewer = 3}},
+     {},
+     100,
+     1000,
+     0,
+     1,
+     Scene::kPage},
     {"OneOfThreeLost40For3s",
      {kFree, kFree, {{}, {.from_s = 8, .loss_percent = 40}, {.from_s = 11}}},
      {{.from_s = 11, .to_s = 20, .again_s = 3, .viewer = 3},

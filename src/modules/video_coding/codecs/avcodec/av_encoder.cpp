@@ -241,10 +241,9 @@ int32_t AVEncoder::EncodeSecond(const I420VideoFrame& frame, bool is_alone) {
   if (scaler.Scale(frame, &second_picture_) != 0) return kVcmError;
   const int32_t kbps = small_stream_is_sparing_ ? kSparingKbps : control_.SecondKbps();
   Control(second_.session.get(), kH264SetBitrate, kbps);
-  const bool is_slow = small_interval_ms_ > 0;
   Control(second_.session.get(), kH264SetKeyframeInterval,
-          is_slow ? kNoKeyFrames : kSecondKeyFrameInterval - small_key_was_lost_);
-  if (small_stream_begins_ || (is_slow && IsSmallKeyDue())) {
+          small_stream_is_sparing_ ? kNoKeyFrames : kSecondKeyFrameInterval - small_key_was_lost_);
+  if (small_stream_begins_ || (small_stream_is_sparing_ && IsSmallKeyDue())) {
     Control(second_.session.get(), kH264RequestKeyFrame, 1);
   }
 
