@@ -103,14 +103,19 @@ class CallEncoder : public VideoEncoder {
     return true;
   }
   // Before a picture of a small stream on which nobody reports. Whoever has lost one asks for a key
-  // picture. More of them would fill the ways on which pictures get lost.
+  // picture. More of them would fill the ways on which pictures get lost, most of all where each
+  // gets lost again.
   bool IsSmallKeyDue() {
     constexpr int64_t kShortestMs = 1000;
     constexpr int64_t kLongestMs = 8000;  // for those whose requests get lost
     const int64_t since_last_ms = TickTime::NowMs() - small_key_ms_;
     const bool is_rare = small_interval_ms_ > kShortestMs;
-    return is_rare || since_last_ms >= kLongestMs ||
-           (since_last_ms >= kShortestMs && receivers_.TakeSmallStreamRequest());
+    if (is_rare || since_last_ms >= kLongestMs) return true;
+    if (!receivers_.HasAnybodyNoRoom()) small_keys_lost_ = 0;
+    const int64_t wait_ms = kShortestMs << std::clamp(small_keys_lost_ - 1, 0, 2);
+    if (since_last_ms < wait_ms || !receivers_.TakeSmallStreamRequest()) return false;
+    small_keys_lost_ = since_last_ms < 2 * wait_ms ? small_keys_lost_ + 1 : 0;
+    return true;
   }
   // after_lost: a key picture that follows one which somebody has lost. At once it would overflow a
   // short queue each time.
@@ -140,6 +145,7 @@ class CallEncoder : public VideoEncoder {
   std::optional<int64_t> somebody_came_ms_;  // whom no key picture has been sent for
   int64_t last_small_ms_ = 0;
   int64_t small_key_ms_ = 0;              // when it last had a key picture
+  int32_t small_keys_lost_ = 0;           // in a row, where there is no room for them
   int64_t small_interval_ms_ = 0;         // 0: it has all pictures
   bool small_stream_begins_ = false;      // for somebody, with this picture
   bool small_stream_is_sparing_ = false;  // leaves room on somebody's narrow way

@@ -46,6 +46,8 @@ class ReceiverFeedbackSet {
   // When somebody last asked for it instead of the main one, and the other way round.
   int64_t SmallStreamBeganMs() const { return StreamBeganMs(true); }
   int64_t MainStreamBeganMs() const { return StreamBeganMs(false); }
+  // It has none even for a picture in a second.
+  bool HasAnybodyNoRoom() const { return WantedOfSmallStream().fewest == 0; }
   // Somebody's way has no room for the whole small stream, though others may take all of it.
   bool IsSmallStreamTooMuch() const;
   // The same of now or the last minute.

@@ -445,11 +445,13 @@ TEST_F(AVEncoderTest, WhoLostASmallPictureIsHelpedByAKeyPicture) {
   receiver_.manager->SetLowStreamRequest(1);
   encoder_.AddStream(1, receiver_.manager);
   BcManager::SetDualStreamMode(true);
-  const auto key_pictures = [this](int seconds, bool asks) {
+  const Receiver weak;
+  const auto key_pictures = [&](int seconds, bool asks) {
     constexpr int kPictures = 5;  // a second
     int count = 0;
     for (int i = 0; i < kPictures * seconds; ++i) {
       receiver_.AskForFrameRate(kPictures);
+      weak.AskForFrameRate(0);
       if (asks) receiver_.AskForKeyFrame();
       count += Send(1000 / kPictures).find("+key") != std::string::npos;
     }
@@ -458,6 +460,9 @@ TEST_F(AVEncoderTest, WhoLostASmallPictureIsHelpedByAKeyPicture) {
   EXPECT_EQ(key_pictures(6, false), 1) << "to begin with";
   EXPECT_EQ(key_pictures(6, true), 6) << "each costs as much as ten others";
   EXPECT_EQ(key_pictures(16, false), 2) << "a request may get lost";
+  weak.manager->SetLowStreamRequest(1);
+  encoder_.AddStream(2, weak.manager);
+  EXPECT_EQ(key_pictures(19, true), 7) << "for whom there is no room, more and more seldom";
 }
 
 }  // namespace
