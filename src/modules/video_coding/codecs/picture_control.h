@@ -84,6 +84,7 @@ class PictureControl {
   void OnCoded(const CodedPicture& picture, int64_t now_ms, bool references_left = true);
   // Before its packets leave, when the sender knows its protection.
   PacketPlan OnSending(const CodedPicture& picture, size_t bytes, int64_t now_ms);
+  void OnSendingSmallKey(const PacketPlan& plan, int64_t now_ms) { flow_.OnSmallKey(plan, now_ms); }
 
   // For whoever has just come, too.
   bool IsKeyUnderWay(int64_t now_ms) const;

@@ -65,7 +65,8 @@ bool PictureFlow::IsNextKeyDue(int64_t last_key_ms, int64_t timeout_ms, int64_t 
   if (!any_confirmed_) timeout_ms = std::max(timeout_ms, kFirstKeyTimeoutMs);
   const int64_t wait_ms = timeout_ms << std::max(unconfirmed_keys_ - 1, 0);
   const int64_t longest_ms = WasWide() ? kLongestKeyTimeoutMs / 2 : kLongestKeyTimeoutMs;
-  return now_ms - std::max(last_key_ms, left_ms_) >= std::min(wait_ms, longest_ms);
+  const int64_t left_ms = std::max({last_key_ms, left_ms_, small_key_left_ms_});
+  return now_ms - left_ms >= std::min(wait_ms, longest_ms);
 }
 
 int32_t PictureFlow::LimitRate(int32_t kbps) const {
@@ -177,6 +178,10 @@ PacketPlan PictureFlow::OnPicture(uint32_t number, bool key_frame, size_t bytes,
     unconfirmed_keys_ = std::min(unconfirmed_keys_ + 1, kMostUnconfirmed);
   }
   return plan;
+}
+
+void PictureFlow::OnSmallKey(const PacketPlan& plan, int64_t now_ms) {
+  small_key_left_ms_ = now_ms + PassingMs(plan, plan.data_packets + plan.parity_packets);
 }
 
 }  // namespace OrvanRTC

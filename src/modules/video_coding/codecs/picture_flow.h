@@ -48,6 +48,8 @@ class PictureFlow {
   // Once it is coded, and its protection known; before its packets leave.
   PacketPlan OnPicture(uint32_t number, bool key_frame, size_t bytes, int64_t now_ms,
                        ReceiverFeedbackSet* receivers);
+  // Of a small stream with the numbers of this one, as its receivers report on both.
+  void OnSmallKey(const PacketPlan& plan, int64_t now_ms);
 
  private:
   // When pictures last came through, and it may be again.
@@ -67,7 +69,8 @@ class PictureFlow {
   bool last_key_is_large_ = false;
   uint32_t last_number_ = 0;  // of the last picture
   bool last_is_key_ = false;
-  int64_t left_ms_ = 0;  // when the last packet will have left
+  int64_t left_ms_ = 0;            // when the last packet will have left
+  int64_t small_key_left_ms_ = 0;  // and that of the small stream's key picture
 };
 
 }  // namespace OrvanRTC

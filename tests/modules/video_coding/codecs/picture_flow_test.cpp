@@ -50,6 +50,24 @@ TEST(PictureFlow, LargePicturesLeaveRoomForTheVoice) {
   }
 }
 
+// A page's takes a narrow way seconds. Others before it is there would go on for good.
+TEST(PictureFlow, AKeyPictureOfTheSmallStreamLeavesBeforeTheNextOne) {
+  ReceiverFeedbackSet receivers;
+  receivers.AddStream(1, std::make_shared<BcManager>());
+  PictureFlow flow;
+  ReceiverFeedbackSet::Reports good;
+  good.pictures = good.good = 1;
+  flow.OnReports(good);
+  const PacketPlan packets = flow.OnPicture(0, true, 1000, 1000, &receivers);
+  EXPECT_TRUE(flow.IsNextKeyDue(1000, 640, 1800));
+  PacketPlan slow = packets;
+  slow.data_packets = 28;
+  slow.pace_kbps = 50;
+  flow.OnSmallKey(slow, 1000);
+  EXPECT_FALSE(flow.IsNextKeyDue(1000, 640, 3500));
+  EXPECT_TRUE(flow.IsNextKeyDue(1000, 640, 9000));
+}
+
 // Nobody reports on the key pictures of those who watch without a word, while all others take the
 // small stream. Whoever comes back to the large one has them neither lost nor to wait for.
 TEST(PictureFlow, KeyPicturesForOnlookersHoldUpNobody) {

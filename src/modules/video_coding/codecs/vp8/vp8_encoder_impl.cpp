@@ -311,9 +311,12 @@ int32_t VP8EncoderImpl::EncodeSecond(const I420VideoFrame& frame, const I420Vide
                                                      : receivers_.SmallStreamFecLevel();
   const bool key_frame = (*coded & VID_FRAME_IS_KEY) != 0;
   const bool after_lost = key_frame && last_second_ms_ - second_key_ms_ < kAsksAgainMs;
-  if (key_frame) second_key_ms_ = last_second_ms_;
-  return Deliver(frame, key_frame, main.frame_id, 1,
-                 PlanSmallStream(encoded_.size(), key_frame, fec_level, after_lost));
+  const PacketPlan packets = PlanSmallStream(encoded_.size(), key_frame, fec_level, after_lost);
+  if (key_frame) {
+    second_key_ms_ = last_second_ms_;
+    pictures_.OnSendingSmallKey(packets, last_second_ms_);
+  }
+  return Deliver(frame, key_frame, main.frame_id, 1, packets);
 }
 
 bool VP8EncoderImpl::Code(Stream* stream, const I420VideoFrame& picture, int64_t pts,
