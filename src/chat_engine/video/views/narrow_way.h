@@ -64,6 +64,7 @@ class NarrowWay {
   static constexpr int64_t kLosesEachMs = 7000;  // several key pictures
   static constexpr int32_t kFewLosses = 3;       // half seconds with some
   static constexpr int64_t kMostLoseMs = 4000;
+  static constexpr int64_t kShowsChanceMs = 6000;
   static constexpr int32_t kSteadyPercent = 95;  // of the most that comes in half a second
   static constexpr int64_t kDrainsMs = 2000;     // once the small streams come
   static constexpr int32_t kFirstKbps = 130;     // of each sender, at least
@@ -176,14 +177,13 @@ class NarrowWay {
         return;
       }
     }
-    if (may_be_chance_ && now_ms - step_ms_ >= kStepWorksMs) {
-      may_be_chance_ = false;
-      if (streams.MostLoseMuch()) {
-        is_narrow_ = small_came_whole_ = false;
-        tried_ms_ = now_ms;
-        chance_until_ms_ = now_ms + kFailsMs;
-        return;
-      }
+    const int64_t narrow_for_ms = now_ms - (until_ms_ - rest_ms_);
+    if (narrow_for_ms >= kStepWorksMs && !streams.MostLoseMuch()) may_be_chance_ = false;
+    if (may_be_chance_ && narrow_for_ms >= kShowsChanceMs) {
+      is_narrow_ = small_came_whole_ = false;
+      tried_ms_ = now_ms;
+      chance_until_ms_ = now_ms + kFailsMs;
+      return;
     }
     WatchSmallStreams(streams, now_ms);
     // Where fewer pictures don't help, it isn't they who fill the way.
