@@ -136,8 +136,8 @@ std::optional<PictureControl::Decision> PictureControl::Decide(const CodedPictur
   // Whoever has changed to this stream since can't begin with the last one. Otherwise that answers
   // the request, too.
   const bool is_too_old = last_key_ms_ && *last_key_ms_ < receivers_.MainStreamBeganMs();
-  if (last.key_frame && last_key_ms_ && now_ms - *last_key_ms_ < kAnswersRequestsMs &&
-      !is_too_old) {
+  if (last.key_frame && last_key_ms_ &&
+      now_ms - std::max(*last_key_ms_, flow_.LeftMs()) < kAnswersRequestsMs && !is_too_old) {
     key_frame = false;
   }
   if (force_key_frame_) {

@@ -513,6 +513,14 @@ inline const WayCase kWayCases[] = {
      0,
      1,
      Scene::kPage},
+    // Its first picture takes seconds to leave. Whoever reports on it last needs no other one.
+    {"OneOfTwoViewersOfALargePageHas300",
+     {kFree, kFree, {{.kbps = 300}}},
+     {{.from_s = 4, .to_s = 18, .pictures = 6, .vp8_pictures = 6, .viewer = 2, .of = 1}},
+     {},
+     1,
+     1000,
+     20},
     // There is room between the large pictures, each of which gets lost. The key pictures of small
     // streams that begin at once would meet again and again.
     {"OneOfThreeHas300AndAShortQueue",
