@@ -503,20 +503,22 @@ TEST(WayMeter, PicturesWaitForAQueueThatIsNearlyFullOnANarrowWay) {
 }
 
 // What it tells of the width holds at once; pictures then wait until the queue has passed. Where
-// much gets lost little comes, too, and only a long queue is one.
+// much gets lost little comes, too, and only a long queue is one. A page that stands still makes
+// none: the way has become longer.
 TEST(WayMeter, FollowsAReceiverWhoSeesAQueueGrow) {
   const struct {
     int32_t kbps;
     int64_t grown_ms;
     uint32_t lost_every;  // picture
     int32_t limit;
+    size_t bytes = 4500;  // of each picture
   } cases[] = {{300, 60, 100, 270}, {300, 10, 100, 0}, {5000, 200, 100, 0}, {0, 200, 100, 20},
-               {100, 60, 100, 90},  {100, 60, 3, 0},   {100, 250, 3, 90}};
+               {100, 60, 100, 90},  {100, 60, 3, 0},   {100, 250, 3, 90},   {10, 200, 100, 0, 90}};
   for (const auto& one : cases) {
     WayMeter way;
     for (uint32_t number = 0; number < 12; ++number) {
       const int64_t now_ms = 1000 + 66 * int64_t{number};
-      way.OnSent({number, 4500, 4500, now_ms, now_ms});
+      way.OnSent({number, one.bytes, one.bytes, now_ms, now_ms});
       if (number >= 9) continue;
       way.OnReported(
           number + 1, [&](uint32_t picture) { return picture % one.lost_every != 1; }, now_ms + 40);

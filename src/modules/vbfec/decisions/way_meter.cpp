@@ -285,9 +285,18 @@ void WayMeter::OnGrowingQueue(int32_t kbps, int64_t grown_ms, int64_t now_ms) {
   // So little comes where much is lost, too; but there is no long queue.
   const bool is_long = static_cast<double>(grown_ms) > kLongQueueMs + 4 * jitter_.Ms();
   if (kbps < kNarrowWay && lost_share_ > kMuchLoss && !is_long) return;
+  // Of a page that stands still hardly anything leaves, which fills no way that was wide.
+  if (!limit_.IsNarrow() && KbpsUnderWay(now_ms) < kBesideVoice) return;
   const double limit = limit_.Kbps();
   if (count_ == 0 || kbps > (limit > 0 ? kShareOfLimit * limit : kFreeKbps)) return;
   SetFull(kbps, static_cast<double>(pictures_[oldest_].start_ms + grown_ms), 0, now_ms);
+}
+
+double WayMeter::KbpsUnderWay(int64_t now_ms) const {
+  double bits = 0;
+  for (size_t i = 0; i < count_; ++i) bits += pictures_[(oldest_ + i) % kMostPictures].Bits();
+  const int64_t passed_ms = count_ == 0 ? 0 : now_ms - pictures_[oldest_].start_ms;
+  return bits / static_cast<double>(std::max<int64_t>(passed_ms, 1));
 }
 
 // free_ms: when the pictures before the first one under way have passed.

@@ -95,6 +95,7 @@ class WayMeter {
   void OnNoWidth(const SentPicture& picture, double elapsed_ms, int64_t now_ms);
   void SetFull(double kbps, double free_ms, size_t first, int64_t now_ms);
   bool PassesAtOnce() const;
+  double KbpsUnderWay(int64_t now_ms) const;
 
   std::array<SentPicture, kMostPictures> pictures_ = {};  // under way, a ring
   size_t oldest_ = 0;
