@@ -50,6 +50,7 @@ PictureControl::News PictureControl::ReadReports(int32_t pixels, double frame_ra
       last_key_ms_ && now_ms - *last_key_ms_ < kMayFollowMs && receivers_.IsAnybodyBehind();
   TakeReports();
   flow_.Update(receivers_.BestWay());
+  if (receivers_.AllTakeSmallStream()) flow_.OnEverybodyTakesSmallStream();
   // Two seconds of bad ones are too many.
   if (receivers_.MaxBadFrameCount() > frame_rate * 2) {
     receivers_.RequestIntra(1);

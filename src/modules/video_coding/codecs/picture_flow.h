@@ -22,6 +22,8 @@ class PictureFlow {
     attempts_ = unconfirmed_keys_ = 0;
   }
   void BeginAnew() { unconfirmed_keys_ = 0; }
+  // What still leaves is for nobody any more, so nothing waits for it.
+  void OnEverybodyTakesSmallStream() { left_ms_ = 0; }
   void OnReports(const ReceiverFeedbackSet::Reports& reports);
   // Before each picture, after the reports.
   void Update(const WayState& way);

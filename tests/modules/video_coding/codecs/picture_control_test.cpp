@@ -61,5 +61,32 @@ TEST(PictureControl, WhoComesToAStreamGetsAKeyPictureSoonAfterAnother) {
   TickTime::SetSource(nullptr);
 }
 
+// That of a page leaves for many seconds, in which those in small windows would see nothing.
+TEST(PictureControl, NobodyWaitsForALargeKeyPictureThatNobodyTakesAnyMore) {
+  static SettableClock clock(100000);
+  TickTime::SetSource([] { return clock.NowMs(); });
+  BcManager::SetDualStreamMode(true);
+  const Receiver receiver(&clock);
+  ReceiverFeedbackSet receivers(true);
+  receivers.AddStream(1, receiver.manager);
+  PictureControl control(&receivers, {"", 16, false, false, false});
+  control.Start(1280 * 720, 400);
+  control.ReadReports(1280 * 720, 15, clock.NowMs());
+  ASSERT_TRUE(control.Decide({}, false, 400, clock.NowMs()));
+  control.OnCoded({1, true}, clock.NowMs());
+  control.OnSending({1, true}, 200000, clock.NowMs());
+  const auto is_sent = [&] {
+    clock.AdvanceMs(1300);
+    control.ReadReports(1280 * 720, 15, clock.NowMs());
+    return control.Decide({1, true}, false, 400, clock.NowMs()).has_value();
+  };
+  EXPECT_FALSE(is_sent());
+  receiver.manager->SetLowStreamRequest(1);
+  is_sent();
+  EXPECT_TRUE(is_sent());
+  BcManager::SetDualStreamMode(false);
+  TickTime::SetSource(nullptr);
+}
+
 }  // namespace
 }  // namespace OrvanRTC
