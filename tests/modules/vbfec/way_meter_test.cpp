@@ -529,5 +529,40 @@ TEST(WayMeter, FollowsAReceiverWhoSeesAQueueGrow) {
   }
 }
 
+// Each report comes while it is still leaving, and later than the one before.
+TEST(WayMeter, ALargePictureThatLeavesSlowlyIsNoQueue) {
+  for (const int32_t kbps : {200, 120}) {  // as much as leaves, and less
+    WayMeter way;
+    for (uint32_t number = 0; number < 9; ++number) {
+      const int64_t now_ms = 1000 + 66 * int64_t{number};
+      way.OnSent({number, 4500, 4500, now_ms, now_ms});
+      way.OnReported(
+          number + 1, [](uint32_t) { return true; }, now_ms + 40);
+    }
+    way.OnSent({9, 80000, 80000, 1600, 4800});
+    way.OnGrowingQueue(kbps, 1000, 3000);
+    EXPECT_EQ(way.State(3000).limit_kbps, kbps == 200 ? 0 : 108);
+  }
+}
+
+// Pages of text, each as fast as the ones before allow. One that left slower shows nothing new.
+TEST(WayWidth, LargePicturesFindIt) {
+  for (const double way_kbps : {300, 1000, 3000}) {
+    WayWidth width;
+    const auto pass = [&](double kbps) {
+      constexpr size_t kBytes = 80000;
+      const auto leaving_ms = static_cast<int64_t>(8 * kBytes / kbps);
+      width.OnPassed({1, kBytes, kBytes, 0, leaving_ms}, 8 * kBytes / std::min(kbps, way_kbps));
+    };
+    pass(100);
+    for (int i = 0; i < 12; ++i) pass(0.9 * width.Kbps());
+    EXPECT_GT(width.Kbps(), 0.9 * way_kbps);
+    EXPECT_LT(width.Kbps(), 1.6 * way_kbps);
+    const int32_t found = width.Kbps();
+    pass(40);
+    EXPECT_EQ(width.Kbps(), found);
+  }
+}
+
 }  // namespace
 }  // namespace OrvanRTC

@@ -8,7 +8,8 @@ namespace {
 
 constexpr int64_t kPartMs = 5000;
 constexpr double kLongerMs = 40;
-constexpr int64_t kMostMs = 800;  // beyond the least
+constexpr int kFewestReports = 4;  // that tell it
+constexpr int64_t kMostMs = 800;   // beyond the least
 
 // While much less leaves.
 constexpr int64_t kDrainsMs = 400;  // what left before
@@ -45,7 +46,10 @@ void WayLength::Remember(int64_t took_ms, int64_t now_ms) {
   }
   now_.least = std::min(now_.least, took_ms);
   now_.most = std::max(now_.most, took_ms);
-  seems_longer_ = forgets && question_.took_ms == 0 &&
+  ++now_.reports;
+  // While a large picture leaves slowly hardly any others come.
+  const bool are_enough = now_.reports + before_.reports >= kFewestReports;
+  seems_longer_ = forgets && are_enough && question_.took_ms == 0 &&
                   static_cast<double>(RecentLeastMs() - least_ms_) > kLongerMs;
 }
 

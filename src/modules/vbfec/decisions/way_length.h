@@ -60,6 +60,7 @@ class WayLength {
   struct Range {
     int64_t least = std::numeric_limits<int64_t>::max();
     int64_t most = std::numeric_limits<int64_t>::min();
+    int reports = 0;
   };
   Range now_, before_;
   int64_t since_ms_ = -1;  // of now_

@@ -25,6 +25,12 @@ constexpr double kClearRise = 1.25;  // single reports come early by chance
 constexpr double kSameTop = 1.4;     // two limits at which the way was full differ by less
 constexpr double kNearTop = 0.75;    // of that limit: from here on it rises slowly
 
+// How long a full way is taken for as wide as then.
+constexpr int64_t kNarrowForMs = 8000;
+constexpr int64_t kUsuallyNarrowForMs = 30000;
+constexpr double kSameWidth = 1.25;  // two widths differ by less
+constexpr int64_t kAgainMs = 3000;   // later it is another time that the way is full
+
 }  // namespace
 
 void WayLimit::Begin(double pace) { kbps_ = std::max(pace, kLeast); }
@@ -48,8 +54,14 @@ void WayLimit::LowerInDoubt(double kbps, int64_t now_ms) {
 
 void WayLimit::ForgetFall() { fall_ = long_fall_ = {}; }
 
+bool WayLimit::MayBeWider(int64_t now_ms) const {
+  return now_ms - calm_since_ms_ > (is_usual_ ? kUsuallyNarrowForMs : kNarrowForMs);
+}
+
 void WayLimit::OnFull(double kbps, int64_t now_ms) {
   kbps = std::max(kbps, kLeast);  // a receiver may say anything
+  const bool is_same = std::max(kbps, full_kbps_) < kSameWidth * std::min(kbps, full_kbps_);
+  if (!is_same || now_ms - calm_since_ms_ > kAgainMs) is_usual_ = is_same;
   const double limit = kShareOfWidth * kbps;
   if (kbps_ > kbps) {
     // Twice in a row: one such end may come from a change of the way, or from jitter.

@@ -15,6 +15,8 @@ class WayLimit {
   bool IsNarrow() const { return kbps_ > 0 && kbps_ < kNarrowWay; }
   bool WasFull() const { return was_full_; }      // the limit comes from that
   double FullKbps() const { return full_kbps_; }  // how wide it was then; 0: not known
+  // It hasn't been full for so long that others may have filled it then.
+  bool MayBeWider(int64_t now_ms) const;
 
   // The first picture came through at that pace.
   void Begin(double pace);
@@ -57,6 +59,7 @@ class WayLimit {
   double kbps_ = 0;
   bool was_full_ = false;
   double full_kbps_ = 0;
+  bool is_usual_ = false;  // also the time before it was about as wide
   int64_t calm_since_ms_ = 0;
   struct Fall {
     double from = 0;  // kbit/s; 0: it hasn't fallen

@@ -90,7 +90,12 @@ bool WayMeter::IsOverdue(int64_t now_ms) const {
 WayState WayMeter::State(int64_t now_ms) const {
   const auto full_kbps = static_cast<int32_t>(limit_.FullKbps());
   // Pictures that leave slower than that don't show it.
-  const int32_t width_kbps = limit_.WasFull() ? full_kbps : std::max(full_kbps, width_.Kbps());
+  int32_t width_kbps = full_kbps;
+  if (!limit_.WasFull()) {
+    width_kbps = std::max(full_kbps, width_.Kbps());
+  } else if (limit_.MayBeWider(now_ms)) {
+    width_kbps = std::max(full_kbps, static_cast<int32_t>(limit_.Kbps()));
+  }
   double kbps = limit_.Kbps();
   if (less_.kbps > 0 && (kbps == 0 || kbps > less_.kbps)) kbps = less_.kbps;
   return {static_cast<int32_t>(kbps), IsOverdue(now_ms), std::max(drained_ms_, held_ms_),
@@ -110,8 +115,8 @@ void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
                         .may_fill_way = limit_.IsNarrow() && !limit_.HasHalved()},
                        now_ms);
   trials_.OnReport(took_ms);
-  width_.OnPassed(picture.NeededBits(),
-                  static_cast<double>(now_ms - picture.start_ms - length_.LeastMs()));
+  const int64_t came_ms = WaitsBack(now_ms) ? picture.left_ms : now_ms - length_.LeastMs();
+  width_.OnPassed(picture, static_cast<double>(came_ms - picture.start_ms));
   latest_ms_ = std::max(latest_ms_, took_ms);
   const int64_t later_ms = took_ms - std::exchange(last_took_ms_, took_ms);
   const auto elapsed_ms = static_cast<double>(now_ms - std::exchange(last_report_ms_, now_ms));
@@ -287,9 +292,20 @@ void WayMeter::OnGrowingQueue(int32_t kbps, int64_t grown_ms, int64_t now_ms) {
   if (kbps < kNarrowWay && lost_share_ > kMuchLoss && !is_long) return;
   // Of a page that stands still hardly anything leaves, which fills no way that was wide.
   if (!limit_.IsNarrow() && KbpsUnderWay(now_ms) < kBesideVoice) return;
+  if (IsOwnPace(kbps, now_ms)) return;
   const double limit = limit_.Kbps();
   if (count_ == 0 || kbps > (limit > 0 ? kShareOfLimit * limit : kFreeKbps)) return;
   SetFull(kbps, static_cast<double>(pictures_[oldest_].start_ms + grown_ms), 0, now_ms);
+}
+
+// A large page that leaves slowly comes later and later, too.
+bool WayMeter::IsOwnPace(int32_t kbps, int64_t now_ms) const {
+  constexpr double kShareWithoutHeaders = 0.94;
+  if (count_ == 0) return false;
+  const SentPicture& newest = pictures_[(oldest_ + count_ - 1) % kMostPictures];
+  const auto leaving_ms = static_cast<double>(newest.left_ms - newest.start_ms);
+  return newest.IsLong() && now_ms < newest.left_ms + length_.UsualMs() &&
+         kbps * leaving_ms > kShareWithoutHeaders * newest.NeededBits();
 }
 
 double WayMeter::KbpsUnderWay(int64_t now_ms) const {
@@ -320,7 +336,8 @@ bool WayMeter::PassesAtOnce() const {
 
 // The report may be late all the same.
 void WayMeter::OnNoWidth(const SentPicture& picture, double elapsed_ms, int64_t now_ms) {
-  const double seconds = std::min(elapsed_ms, 500.0) / 1000;
+  // A large page leaves for seconds, and shows for as long what the way carries.
+  const double seconds = std::min(elapsed_ms, picture.IsLong() ? 2000.0 : 500.0) / 1000;
   const int64_t late_ms = LateMs(now_ms);
   const auto newest_ms = static_cast<double>(late_ms);
   late_ms_ += (newest_ms - late_ms_) / 3;

@@ -95,6 +95,7 @@ class WayMeter {
   void OnNoWidth(const SentPicture& picture, double elapsed_ms, int64_t now_ms);
   void SetFull(double kbps, double free_ms, size_t first, int64_t now_ms);
   bool PassesAtOnce() const;
+  bool IsOwnPace(int32_t kbps, int64_t now_ms) const;
   double KbpsUnderWay(int64_t now_ms) const;
 
   std::array<SentPicture, kMostPictures> pictures_ = {};  // under way, a ring
