@@ -71,6 +71,7 @@ class IncomingWay {
       }
       streams.has_begun |= figures.has_begun;
       streams.lossy += figures.missing_percent > NarrowWay::kMissingInQueuePercent;
+      streams.mean_missing_percent += figures.missing_percent;
       Losses& losses = sender.stream == 1 ? small : large;
       losses.lost_percent.push_back(sender.lost_percent);
       losses.missing_percent.push_back(figures.missing_percent);
@@ -78,8 +79,10 @@ class IncomingWay {
     // Their first pictures may have waited for longer than is known; the others know better.
     if (!streams.queued_ms) streams.queued_ms = new_queued_ms;
     streams.senders = std::max(streams.senders, 1);
+    streams.mean_missing_percent /= streams.senders;
     const bool are_small = way_.IsNarrow() || large.lost_percent.empty();
     const Losses& losses = are_small ? small : large;
+    streams.are_small = are_small;
     streams.count = static_cast<int32_t>(losses.lost_percent.size());
     if (streams.count > 0) {
       streams.lost_percent = Telling(losses.lost_percent, are_small);

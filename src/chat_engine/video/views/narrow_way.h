@@ -11,6 +11,7 @@
 #include <cstdlib>
 #include <iterator>
 #include <optional>
+#include <utility>
 
 namespace OrvanRTC {
 
@@ -22,17 +23,23 @@ class NarrowWay {
   // Of the large streams, or of the small ones while the way is narrow or where only they come.
   struct Streams {
     int32_t count = 0;
+    bool are_small = false;
     int32_t lost_percent = 0;          // of the packets, for good
     int32_t missing_percent = 0;       // also those that parity replaces; known at once
     bool any_missing = false;          // of any stream
     int32_t lossy = 0;                 // of all streams, large or small: how many lose much
+    int32_t mean_missing_percent = 0;  // of all streams
     std::optional<int64_t> queued_ms;  // how long everything waits on the way; none: no picture
     int32_t senders = 1;               // also those whose other stream comes
     int32_t received_kbps = 0;         // of all their pictures
     int64_t longer_by_ms = 0;          // than it was, the way may be: that looks like a queue, too
     bool has_begun = false;            // one of them, lately
 
-    bool MostLoseMuch() const { return 2 * lossy > senders; }
+    // Of small ones half, if all together do: fewer pictures cost little.
+    bool MostLoseMuch() const {
+      const bool together = are_small && mean_missing_percent > kMissingInQueuePercent;
+      return 2 * lossy + together > senders;
+    }
     bool FillTheWay() const {
       return missing_percent > kMissingInQueuePercent && queued_ms.value_or(0) > kQueueMs;
     }
@@ -65,9 +72,10 @@ class NarrowWay {
   static constexpr int32_t kFewLosses = 3;       // half seconds with some
   static constexpr int64_t kMostLoseMs = 4000;
   static constexpr int64_t kShowsChanceMs = 6000;
-  static constexpr int32_t kSteadyPercent = 95;  // of the most that comes in half a second
-  static constexpr int64_t kDrainsMs = 2000;     // once the small streams come
-  static constexpr int32_t kFirstKbps = 130;     // of each sender, at least
+  static constexpr int32_t kStillMissingPercent = 70;  // by chance, of what was missing before
+  static constexpr int32_t kSteadyPercent = 95;        // of the most that comes in half a second
+  static constexpr int64_t kDrainsMs = 2000;           // once the small streams come
+  static constexpr int32_t kFirstKbps = 130;           // of each sender, at least
   static constexpr int64_t kLikelyLastsMs = 2000;
   static constexpr int64_t kFirstRestMs = 20000;
   static constexpr int64_t kLongestRestMs = 480000;
@@ -93,23 +101,26 @@ class NarrowWay {
     const int64_t queued_ms = streams.queued_ms.value_or(0);
     const bool many_missing = streams.missing_percent > kMissingInQueuePercent;
     longer_by_ms_ = std::min(longer_by_ms_, queued_ms);
-    const bool is_queue = queued_ms - longer_by_ms_ > kQueueMs;
+    const int64_t waits_ms = queued_ms - longer_by_ms_;
+    const bool is_queue = waits_ms > kQueueMs;
     const bool may_be_longer =
         queued_ms <= streams.longer_by_ms && streams.lost_percent <= kMostLostPercent;
     // Since a stream began every picture waits, and less comes than anybody's first pictures have.
     // Until losses show it, too, the voice would have lost seconds.
     const bool is_flooded = streams.has_begun && is_queue && !may_be_longer &&
                             streams.received_kbps < kFirstKbps * streams.senders;
-    const bool is_sure = is_flooded || (queued_ms > kShortQueueMs &&
-                                        (many_missing || streams.lost_percent > kMostLostPercent));
+    // Few small ones come, so that chance often takes many of them on a way that is only longer.
+    const bool is_short_queue = (streams.are_small ? waits_ms : queued_ms) > kShortQueueMs;
+    const bool is_sure =
+        is_flooded || (is_short_queue && (many_missing || streams.lost_percent > kMostLostPercent));
     // A little too narrow: little of the pictures is missing, but of the voice, too, all the time.
     // Where the queue is short, the rate shows it: that of pictures varies, that of a full way not.
     least_kbps_ = std::min(least_kbps_, streams.received_kbps);
     most_kbps_ = std::max(most_kbps_, streams.received_kbps);
-    const bool is_steady = queued_ms - longer_by_ms_ > kLeastQueueMs &&
-                           least_kbps_ >= kFirstKbps * streams.count &&
+    const bool is_steady = waits_ms > kLeastQueueMs && least_kbps_ >= kFirstKbps * streams.count &&
                            100 * least_kbps_ >= kSteadyPercent * most_kbps_;
-    if (!is_queue && !is_steady) {
+    // Where small ones have filled it since the first picture, it seems shorter than it is.
+    if (!is_queue && !is_steady && !(streams.are_small && is_short_queue)) {
       queues_since_ms_ = now_ms;
       losses_in_queue_ = 0;
       least_kbps_ = most_kbps_ = streams.received_kbps;
@@ -131,8 +142,10 @@ class NarrowWay {
     if (streams.lost_percent <= kLittleLoss || !streams.MostLoseMuch()) {
       most_lose_since_ms_ = now_ms;
       longest_queue_ms_ = 0;
+      missing_ = {};
     }
-    longest_queue_ms_ = std::max(longest_queue_ms_, queued_ms - longer_by_ms_);
+    missing_.Add(streams.mean_missing_percent);
+    longest_queue_ms_ = std::max(longest_queue_ms_, waits_ms);
     const bool may_be_full = now_ms - most_lose_since_ms_ >= kMostLoseMs &&
                              longest_queue_ms_ > kEqualMs && now_ms >= chance_until_ms_;
     // Where it has been full from the beginning, a queue looks like a long way. Small streams let
@@ -155,7 +168,8 @@ class NarrowWay {
     lossy_since_ms_ = kNever;
     is_in_doubt_ = !is_sure && !is_likely && is_full;
     may_be_chance_ = !is_sure && !is_likely && !is_full;
-    waited_ms_ = queued_ms - longer_by_ms_;
+    missing_before_ = std::exchange(missing_, {});
+    waited_ms_ = waits_ms;
     until_ms_ = now_ms + rest_ms_;
     BeginSmallStreams(streams, now_ms);
   }
@@ -178,12 +192,18 @@ class NarrowWay {
       }
     }
     const int64_t narrow_for_ms = now_ms - (until_ms_ - rest_ms_);
-    if (narrow_for_ms >= kStepWorksMs && !streams.MostLoseMuch()) may_be_chance_ = false;
+    if (may_be_chance_ && narrow_for_ms >= kStepWorksMs) {
+      missing_.Add(streams.mean_missing_percent);
+    }
     if (may_be_chance_ && narrow_for_ms >= kShowsChanceMs) {
-      is_narrow_ = small_came_whole_ = false;
-      tried_ms_ = now_ms;
-      chance_until_ms_ = now_ms + kFailsMs;
-      return;
+      may_be_chance_ = false;
+      const int32_t percent = std::exchange(missing_, {}).Percent();
+      if (100 * percent > kStillMissingPercent * missing_before_.Percent()) {
+        is_narrow_ = small_came_whole_ = false;
+        tried_ms_ = now_ms;
+        chance_until_ms_ = now_ms + kFailsMs;
+        return;
+      }
     }
     WatchSmallStreams(streams, now_ms);
     // Where fewer pictures don't help, it isn't they who fill the way.
@@ -254,6 +274,18 @@ class NarrowWay {
     }
   }
 
+  class Mean {
+   public:
+    void Add(int32_t percent) {
+      sum_ += percent;
+      ++count_;
+    }
+    int32_t Percent() const { return sum_ / std::max(count_, 1); }
+
+   private:
+    int32_t sum_ = 0, count_ = 0;
+  };
+
   bool is_narrow_ = false;
   int64_t lossy_since_ms_ = kNever;
   int64_t queues_since_ms_ = 0;
@@ -267,6 +299,8 @@ class NarrowWay {
   bool is_in_doubt_ = false;                // until small streams have let the queue drain
   int64_t waited_ms_ = 0;                   // everything with the large ones
   bool may_be_chance_ = false;              // what got lost, until fewer pictures have come
+  Mean missing_;                            // since then; before, since most have lost much
+  Mean missing_before_;                     // fewer pictures came
   int64_t chance_until_ms_ = 0;             // it passes for that
   int64_t tried_ms_ = kNever;               // the large streams after a rest
   bool small_came_whole_ = false;           // before that: what large ones lose is not by chance

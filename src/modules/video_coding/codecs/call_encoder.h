@@ -121,7 +121,7 @@ class CallEncoder : public VideoEncoder {
   // short queue each time.
   PacketPlan PlanSmallStream(size_t bytes, bool key_frame, int32_t fec_level, bool after_lost) {
     if (key_frame) small_key_ms_ = TickTime::NowMs();
-    constexpr int32_t kLeastKbps = 10, kSlowKbps = 50, kSparingKbps = 150, kAfterLostKbps = 200;
+    constexpr int32_t kLeastKbps = 10, kSlowKbps = 50, kSparingKbps = 100, kAfterLostKbps = 200;
     if (small_interval_ms_ == 0) {
       return PlanPackets(bytes, fec_level,
                          small_stream_is_sparing_ ? kSparingKbps

@@ -148,6 +148,9 @@ class Group {
     for (int i = 0; i < way.senders; ++i) {
       if ((now_ms_ + 20 * i) % kPictureMs != 0) continue;
       const int32_t stream = StreamOf(i, way);
+      // Small ones as rarely as they are asked for.
+      const int32_t most = incoming_.FrameRate().value_or(1000 / kPictureMs);
+      if (now_ms_ % 1000 >= (most + 1) * kPictureMs) continue;
       const int count = stream ? 1 : 5;
       for (int index = 0; index < count; ++index) {
         const size_t bytes = stream ? 350 : way.packet_bytes;
@@ -241,6 +244,10 @@ TEST(IncomingWay, IsNarrowOnlyWhereAQueueTellsSo) {
        {{10, kFree}, {60, {.lost_percent = 5, .delay_ms = 100}}},
        0,
        3},
+      {"the same with small windows",
+       {{10, {.small = true}}, {60, {.lost_percent = 10, .delay_ms = 170, .small = true}}},
+       0,
+       8},
       {"it becomes longer before somebody joins",
        {{5, {.senders = 1, .packet_bytes = 100, .is_group = false}},
         {5, {.delay_ms = 300, .senders = 1, .packet_bytes = 100, .is_group = false}},
@@ -274,6 +281,14 @@ TEST(IncomingWay, IsNarrowOnlyWhereAQueueTellsSo) {
        10},
       {"full for a while", {{10, kFree}, {5, {.kbps = 100}}, {60, kFree}}, 19, 25},
       {"too narrow for small windows", {{40, {.kbps = 100, .small = true}}}, 30, 40},
+      {"a little too narrow for small windows, with a short queue",
+       {{60, {.kbps = 115, .small = true, .queue_ms = 120}}},
+       30,
+       58},
+      {"small ones that get lost by chance",
+       {{60, {.lost_percent = 25, .burst_ms = 250, .small = true}}},
+       0,
+       10},
       {"with hardly a queue, and tried once", {{45, {.kbps = 300, .queue_ms = 40}}}, 37, 43},
       {"the same with one large window",
        {{45, {.kbps = 150, .senders = 3, .one_large = true, .queue_ms = 40}}},
