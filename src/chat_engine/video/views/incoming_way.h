@@ -108,7 +108,8 @@ class IncomingWay {
                             streams.received_kbps < kTinyWay;
     const bool has_room = !is_flooded && (!streams.FillTheWay() || follows);
     if (is_group.has_value() || has_room) drained_ms_ = now_ms;
-    if (was_group_ || way_.IsNarrow() || now_ms - drained_ms_ >= kDrainsMs) {
+    if (was_group_ || way_.IsNarrow() || way_.IsTrying(now_ms) ||
+        now_ms - drained_ms_ >= kDrainsMs) {
       way_.Update(streams, now_ms);
     }
   }

@@ -53,6 +53,10 @@ class NarrowWay {
     }
   }
   bool IsNarrow() const { return is_narrow_; }
+  // The large streams, after a rest.
+  bool IsTrying(int64_t now_ms) const {
+    return !is_narrow_ && tried_ms_ != kNever && now_ms - tried_ms_ < kAttemptMs;
+  }
   // Pictures a second that small streams are asked for; none: all that they have.
   std::optional<int32_t> FrameRate() const {
     if (!is_narrow_ || step_ == std::size(kFrameRates)) return {};
@@ -68,6 +72,7 @@ class NarrowWay {
   static constexpr int64_t kQueueMs = 150;
   static constexpr int64_t kLastsMs = 1000;
   static constexpr int64_t kStaysFullMs = 3000;
+  static constexpr int64_t kStaysSteadyMs = 5000;
   static constexpr int64_t kLosesEachMs = 7000;  // several key pictures
   static constexpr int32_t kFewLosses = 3;       // half seconds with some
   static constexpr int64_t kMostLoseMs = 4000;
@@ -79,7 +84,8 @@ class NarrowWay {
   static constexpr int64_t kLikelyLastsMs = 2000;
   static constexpr int64_t kFirstRestMs = 20000;
   static constexpr int64_t kLongestRestMs = 480000;
-  static constexpr int64_t kFailsMs = 60000;  // an attempt; later it is another bad moment
+  static constexpr int64_t kAttemptMs = 5000;  // until most large streams have come back
+  static constexpr int64_t kFailsMs = 60000;   // an attempt; later it is another bad moment
 
   static constexpr int64_t kEqualMs = 10;  // by so much an equal wait may differ
   static constexpr int64_t kEquallyLateMs = 6000;
@@ -111,8 +117,13 @@ class NarrowWay {
                             streams.received_kbps < kFirstKbps * streams.senders;
     // Few small ones come, so that chance often takes many of them on a way that is only longer.
     const bool is_short_queue = (streams.are_small ? waits_ms : queued_ms) > kShortQueueMs;
+    // If what came whole until then gets lost, the large streams, one after the other, are too
+    // much.
+    const bool is_too_much =
+        IsTrying(now_ms) && small_came_whole_ && streams.lossy >= std::min(streams.senders, 2);
     const bool is_sure =
-        is_flooded || (is_short_queue && (many_missing || streams.lost_percent > kMostLostPercent));
+        is_flooded || is_too_much ||
+        (is_short_queue && (many_missing || streams.lost_percent > kMostLostPercent));
     // A little too narrow: little of the pictures is missing, but of the voice, too, all the time.
     // Where the queue is short, the rate shows it: that of pictures varies, that of a full way not.
     least_kbps_ = std::min(least_kbps_, streams.received_kbps);
@@ -127,8 +138,10 @@ class NarrowWay {
     } else if (streams.any_missing) {
       ++losses_in_queue_;
     }
-    const bool stays_full =
-        now_ms - queues_since_ms_ >= kStaysFullMs && losses_in_queue_ >= kFewLosses;
+    // Nothing gets lost while the queue has room, but everything comes late.
+    const int64_t queues_for_ms = now_ms - queues_since_ms_;
+    const bool stays_full = (queues_for_ms >= kStaysFullMs && losses_in_queue_ >= kFewLosses) ||
+                            (queues_for_ms >= kStaysSteadyMs && is_queue && is_steady);
     // Between the large pictures of a page that stands still there is room enough. They get lost
     // each time, so that nothing is seen for good.
     if (streams.lost_percent <= kMostLostPercent) {
@@ -222,6 +235,7 @@ class NarrowWay {
     while (step_ + 1 < std::size(kFrameRates) && kFrameRates[step_ + 1] <= pictures) ++step_;
     if (pictures >= kAllPictures) step_ = std::size(kFrameRates);
     late_since_ms_ = step_ms_ = calm_since_ms_ = drained_ms_ = sinking_ms_ = all_small_ms_ = now_ms;
+    more_ms_ = now_ms - kTriedMs;
     calm_ms_ = kFirstCalmMs;
     lost_percent_ = streams.lost_percent;
   }

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <limits>
 #include <optional>
 #include <set>
 #include <span>
@@ -40,19 +41,21 @@ class StreamChoice {
     if (is_left_to_host_ && senders.size() >= kAlwaysChoosesBelow && !OverrulesRules()) {
       return wishes;
     }
+    size_t large_streams = 0;
     for (const Sender& sender : senders) {
       const int32_t shorter_side = std::min(sender.view_width, sender.view_height);
-      if (way_.IsNarrow()) {
-        wishes.push_back({sender.uid, 1});
-      } else if (senders.size() == 1) {
-        wishes.push_back({sender.uid, 0});
+      int32_t stream = 1;
+      if (senders.size() == 1) {
+        stream = 0;
       } else if (layout == 2) {
-        wishes.push_back({sender.uid, 2});
-      } else if (layout == 3) {
-        wishes.push_back({sender.uid, 1});
+        stream = 2;
       } else if ((layout == 0 || layout == 1) && shorter_side > 0) {
-        wishes.push_back({sender.uid, shorter_side < kSmallView});
+        stream = shorter_side < kSmallView;
+      } else if (layout != 3 && !way_.IsNarrow()) {
+        continue;
       }
+      if (stream != 1 && ++large_streams > most_large_streams_) stream = 1;
+      wishes.push_back({sender.uid, stream});
     }
     return wishes;
   }
@@ -63,8 +66,9 @@ class StreamChoice {
   }
   std::vector<Wish> Judge(std::span<const Sender> senders, int32_t layout,
                           std::optional<bool> is_group, int64_t now_ms) {
-    const bool was_narrow = way_.IsNarrow();
     way_.Judge(std::vector<IncomingWay::Sender>(senders.begin(), senders.end()), is_group, now_ms);
+    const size_t before = std::exchange(
+        most_large_streams_, way_.IsNarrow() ? 0 : MoreLargeStreams(senders.size(), now_ms));
     std::vector<Wish> wishes;
     // Also of those who come while it is narrow, whether they have a window or not. Whoever starts
     // anew comes back with the large one.
@@ -73,7 +77,7 @@ class StreamChoice {
     const bool any_begins = !std::ranges::includes(streams_, streams);
     const bool other_number = streams.size() != streams_.size() && !is_left_to_host_;
     streams_ = std::move(streams);
-    if (way_.IsNarrow() != was_narrow || other_number || (way_.IsNarrow() && any_begins)) {
+    if (most_large_streams_ != before || other_number || (way_.IsNarrow() && any_begins)) {
       wishes = Choose(senders, layout);
     }
     // Already the first picture of a small stream is to leave room for the voice.
@@ -83,17 +87,31 @@ class StreamChoice {
     return wishes;
   }
   // Of a call that is over.
-  void ForgetWay() { way_ = {}; }
+  void ForgetWay() {
+    way_ = {};
+    most_large_streams_ = kAll;
+  }
 
  private:
   static constexpr size_t kAlwaysChoosesBelow = 4;  // users who send video
   static constexpr int32_t kSmallView = 280;        // pixels of its shorter side
+  static constexpr size_t kAll = std::numeric_limits<size_t>::max();
+  static constexpr int64_t kKeyPassesMs = 1000;
 
   bool OverrulesRules() const { return is_left_to_rules_ && way_.IsNarrow(); }
+  // After the small ones they come back one by one: all their key pictures together would fill a
+  // way that has room for what follows.
+  size_t MoreLargeStreams(size_t senders, int64_t now_ms) {
+    if (most_large_streams_ == kAll || now_ms - more_ms_ < kKeyPassesMs) return most_large_streams_;
+    more_ms_ = now_ms;
+    return most_large_streams_ + 1 < senders ? most_large_streams_ + 1 : kAll;
+  }
 
   bool is_left_to_host_ = false;
   bool is_left_to_rules_ = false;
   std::set<std::pair<uint32_t, int32_t>> streams_;  // by sender, when the way was last judged
+  size_t most_large_streams_ = kAll;                // as many as may come
+  int64_t more_ms_ = 0;                             // when that last grew
   IncomingWay way_;
 };
 

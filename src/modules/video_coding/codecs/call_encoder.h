@@ -95,7 +95,8 @@ class CallEncoder : public VideoEncoder {
     small_stream_begins_ = receivers_.SmallStreamBeganMs() > last_small_ms_;
     const int64_t wait_ms =
         small_stream_begins_ ? std::min(interval_ms, kShortIntervalMs) : interval_ms;
-    if (now_ms - last_small_ms_ < wait_ms) return false;
+    // Behind a key picture that leaves slowly it would come late, as if the way were full.
+    if (now_ms - last_small_ms_ < wait_ms || now_ms < small_left_ms_) return false;
     // As many as were asked for, although the camera's pictures don't fall on these times.
     last_small_ms_ = small_stream_begins_
                          ? now_ms
@@ -135,6 +136,7 @@ class CallEncoder : public VideoEncoder {
                       (plan.data_packets + plan.parity_packets);
     const auto kbps = static_cast<int32_t>(bits * 10 / (7 * small_interval_ms_));
     plan.pace_kbps = std::clamp(kbps, kLeastKbps, kSlowKbps);
+    small_left_ms_ = TickTime::NowMs() + bits / plan.pace_kbps;
     return plan;
   }
 
@@ -144,6 +146,7 @@ class CallEncoder : public VideoEncoder {
   int64_t last_seen_main_ms_ = 0;
   std::optional<int64_t> somebody_came_ms_;  // whom no key picture has been sent for
   int64_t last_small_ms_ = 0;
+  int64_t small_left_ms_ = 0;             // when its last packet leaves, where it has few pictures
   int64_t small_key_ms_ = 0;              // when it last had a key picture
   int32_t small_keys_lost_ = 0;           // in a row, where there is no room for them
   int64_t small_interval_ms_ = 0;         // 0: it has all pictures

@@ -129,6 +129,11 @@ inline std::vector<WayCase::Event> SmallWindows(uint32_t users) {
   }
   return events;
 }
+inline WayCase::Event ShowScene(double at_s, uint32_t users, Scene scene) {
+  return {at_s, [=](CallOnWays& call) {
+            for (uint32_t uid = 1; uid <= users; ++uid) call.scenes[uid] = scene;
+          }};
+}
 inline WayCase::Event Leaves(double at_s, uint32_t uid) {
   return {at_s, [=](CallOnWays& call) { call.Leave(uid); }};
 }
@@ -495,7 +500,7 @@ inline const WayCase kWayCases[] = {
       kFree,
       {{}, {.from_s = 8, .jitter_ms = 500}, {.from_s = 16, .delay_ms = 320}}},
      {{.from_s = 26, .to_s = 36, .pictures = 4, .viewer = 3},
-      {.from_s = 40, .to_s = 46, .large_pictures = 13, .viewer = 3}}},
+      {.from_s = 41, .to_s = 47, .large_pictures = 13, .viewer = 3}}},
     {"OneOfThreePausesAtFirst",
      {kFree, kFree, {{}, {.from_s = 0.2, .stands_still = true}, {.from_s = 0.8}}},
      {{.from_s = 3, .to_s = 7, .large_pictures = 14, .viewer = 3}}},
@@ -521,9 +526,10 @@ inline const WayCase kWayCases[] = {
      0,
      1,
      Scene::kPage},
+    // He tries the large stream again, of which nothing comes through.
     {"OneOfTwoViewersHas100",
      {kFree, kFree, {{.kbps = 100}}},
-     {{.from_s = 15, .to_s = 40, .pictures = 0.5, .vp8_pictures = 0.5, .voice_lost = 10, .viewer = 3, .of = 1}},
+     {{.from_s = 30, .to_s = 55, .pictures = 2.5, .vp8_pictures = 2.5, .voice_lost = 6, .viewer = 3, .of = 1}},
      {},
      1,
      1000,
@@ -578,6 +584,26 @@ inline const WayCase kWayCases[] = {
      1000,
      0,
      3,
+     Scene::kPage},
+    // What waits behind a key picture at its sender isn't a queue on the way, which is free again.
+    {"OneOfThreeHas250For8s",
+     {kFree, {{.kbps = 1000}, {.from_s = 15, .kbps = 250}, {.from_s = 23, .kbps = 1000}}, kFree},
+     {{.from_s = 45, .to_s = 65, .large_pictures = 11, .viewer = 2}},
+     {},
+     100,
+     1000,
+     0,
+     4,
+     Scene::kPage},
+    // A film is too much, and the way has room for pages again. Both key pictures at once are, too.
+    {"OneOfThreeHas1000AndSeesFilmsFor8s",
+     {kFree, {{.kbps = 1000}}, kFree},
+     {{.from_s = 45, .to_s = 65, .large_pictures = 9, .viewer = 2}},
+     {ShowScene(15, 3, Scene::kFilm), ShowScene(23, 3, Scene::kPage)},
+     100,
+     1000,
+     0,
+     4,
      Scene::kPage},
     {"OneOfThreeLies",
      {kFree, kFree, kFree, kFree},

@@ -23,7 +23,8 @@ constexpr int32_t kSecondKeyFrameInterval = 6;
 constexpr int32_t kNoKeyFrames = 1 << 30;  // but those that are requested
 constexpr int32_t kSecondSpsId = 10;
 constexpr int32_t kStrongestFecLevel = 1;
-constexpr int32_t kSparingKbps = 12;  // of the small stream, on narrow ways
+constexpr int32_t kSparingKbps = 12;      // of the small stream, on narrow ways
+constexpr int32_t kLessSparingKbps = 30;  // for a while, once they have room for all its pictures
 constexpr int32_t kFecLevelOfNarrowWays = 3;
 constexpr int32_t kGoodQuantiser = 18;  // below it a larger picture would look better
 constexpr int32_t kFairQuantiser = 31;
@@ -239,11 +240,15 @@ int32_t AVEncoder::EncodeSecond(const I420VideoFrame& frame, bool is_alone) {
   scaler.Set(frame.Width(), frame.Height(), second_.settings.i_width, second_.settings.i_height,
              kVideoI420, kVideoI420, kScaleBox);
   if (scaler.Scale(frame, &second_picture_) != 0) return kVcmError;
-  const int32_t kbps = small_stream_is_sparing_ ? kSparingKbps : control_.SecondKbps();
+  // Whoever has room for all pictures again hasn't for the usual ones, with a key picture in six.
+  const bool few_keys = small_stream_is_sparing_ || receivers_.WasSmallStreamTooMuch();
+  const int32_t kbps = small_stream_is_sparing_ ? kSparingKbps
+                       : few_keys               ? kLessSparingKbps
+                                                : control_.SecondKbps();
   Control(second_.session.get(), kH264SetBitrate, kbps);
   Control(second_.session.get(), kH264SetKeyframeInterval,
-          small_stream_is_sparing_ ? kNoKeyFrames : kSecondKeyFrameInterval - small_key_was_lost_);
-  if (small_stream_begins_ || (small_stream_is_sparing_ && IsSmallKeyDue())) {
+          few_keys ? kNoKeyFrames : kSecondKeyFrameInterval - small_key_was_lost_);
+  if (small_stream_begins_ || (few_keys && IsSmallKeyDue())) {
     Control(second_.session.get(), kH264RequestKeyFrame, 1);
   }
 
@@ -262,11 +267,11 @@ int32_t AVEncoder::EncodeSecond(const I420VideoFrame& frame, bool is_alone) {
   // way. Whoever has lost one asks, and the next one comes a picture sooner.
   if (key_frame) small_key_was_lost_ = receivers_.TakeSmallStreamRequest();
   const int32_t fec_level = !key_frame || small_stream_floods_ ? 0
-                            : small_stream_is_sparing_         ? kFecLevelOfNarrowWays
+                            : few_keys                         ? kFecLevelOfNarrowWays
                                                                : kStrongestFecLevel;
   return Deliver(second_, frame, {data, static_cast<size_t>(size)},
                  PlanSmallStream(static_cast<size_t>(size), key_frame, fec_level,
-                                 key_frame && small_key_was_lost_));
+                                 key_frame && (few_keys || small_key_was_lost_)));
 }
 
 int32_t AVEncoder::Code(const Stream& stream, const I420VideoFrame& picture, const uint8_t** data) {
