@@ -117,8 +117,7 @@ class NarrowWay {
                             streams.received_kbps < kFirstKbps * streams.senders;
     // Few small ones come, so that chance often takes many of them on a way that is only longer.
     const bool is_short_queue = (streams.are_small ? waits_ms : queued_ms) > kShortQueueMs;
-    // If what came whole until then gets lost, the large streams, one after the other, are too
-    // much.
+    // If what came whole until then gets lost, the large streams are too much.
     const bool is_too_much =
         IsTrying(now_ms) && small_came_whole_ && streams.lossy >= std::min(streams.senders, 2);
     const bool is_sure =

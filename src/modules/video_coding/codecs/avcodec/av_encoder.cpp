@@ -241,7 +241,8 @@ int32_t AVEncoder::EncodeSecond(const I420VideoFrame& frame, bool is_alone) {
              kVideoI420, kVideoI420, kScaleBox);
   if (scaler.Scale(frame, &second_picture_) != 0) return kVcmError;
   // Whoever has room for all pictures again hasn't for the usual ones, with a key picture in six.
-  const bool few_keys = small_stream_is_sparing_ || receivers_.WasSmallStreamTooMuch();
+  const bool few_keys =
+      small_stream_is_sparing_ || (!is_alone && receivers_.WasSmallStreamTooMuch());
   const int32_t kbps = small_stream_is_sparing_ ? kSparingKbps
                        : few_keys               ? kLessSparingKbps
                                                 : control_.SecondKbps();
