@@ -234,6 +234,7 @@ class NarrowWay {
     while (step_ + 1 < std::size(kFrameRates) && kFrameRates[step_ + 1] <= pictures) ++step_;
     if (pictures >= kAllPictures) step_ = std::size(kFrameRates);
     late_since_ms_ = step_ms_ = calm_since_ms_ = drained_ms_ = sinking_ms_ = all_small_ms_ = now_ms;
+    // What gets lost behind the large streams isn't an attempt with more small pictures that fails.
     more_ms_ = now_ms - kTriedMs;
     calm_ms_ = kFirstCalmMs;
     lost_percent_ = streams.lost_percent;

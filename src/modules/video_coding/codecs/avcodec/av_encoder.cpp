@@ -241,6 +241,7 @@ int32_t AVEncoder::EncodeSecond(const I420VideoFrame& frame, bool is_alone) {
              kVideoI420, kVideoI420, kScaleBox);
   if (scaler.Scale(frame, &second_picture_) != 0) return kVcmError;
   // Whoever has room for all pictures again hasn't for the usual ones, with a key picture in six.
+  // Where everybody takes this stream, the others would see it coarse for as long.
   const bool few_keys =
       small_stream_is_sparing_ || (!is_alone && receivers_.WasSmallStreamTooMuch());
   const int32_t kbps = small_stream_is_sparing_ ? kSparingKbps
