@@ -104,24 +104,25 @@ class CallEncoder : public VideoEncoder {
     return true;
   }
   // Before a picture of a small stream on which nobody reports. Whoever has lost one asks for a key
-  // picture. More of them would fill the ways on which pictures get lost, most of all where each
-  // gets lost again.
+  // picture. Where there is hardly room for the voices, those of all senders together would take
+  // it, and get lost again.
   bool IsSmallKeyDue() {
     constexpr int64_t kShortestMs = 1000;
     constexpr int64_t kLongestMs = 8000;  // for those whose requests get lost
+    constexpr int64_t kKbpsOfAllKeys = 30;
     const int64_t since_last_ms = TickTime::NowMs() - small_key_ms_;
     const bool is_rare = small_interval_ms_ > kShortestMs;
     if (is_rare || since_last_ms >= kLongestMs) return true;
-    if (!receivers_.HasAnybodyNoRoom()) small_keys_lost_ = 0;
-    const int64_t wait_ms = kShortestMs << std::clamp(small_keys_lost_ - 1, 0, 2);
-    if (since_last_ms < wait_ms || !receivers_.TakeSmallStreamRequest()) return false;
-    small_keys_lost_ = since_last_ms < 2 * wait_ms ? small_keys_lost_ + 1 : 0;
-    return true;
+    const bool leaves_room = since_last_ms * kKbpsOfAllKeys >= small_key_bits_ * receivers_.Count();
+    return since_last_ms >= kShortestMs && receivers_.TakeSmallStreamRequest(leaves_room);
   }
   // after_lost: a key picture that follows one which somebody has lost. At once it would overflow a
   // short queue each time.
   PacketPlan PlanSmallStream(size_t bytes, bool key_frame, int32_t fec_level, bool after_lost) {
-    if (key_frame) small_key_ms_ = TickTime::NowMs();
+    if (key_frame) {
+      small_key_ms_ = TickTime::NowMs();
+      small_key_bits_ = static_cast<int64_t>(8 * bytes);
+    }
     constexpr int32_t kLeastKbps = 10, kSlowKbps = 50, kSparingKbps = 100, kAfterLostKbps = 200;
     if (small_interval_ms_ == 0) {
       return PlanPackets(bytes, fec_level,
@@ -146,9 +147,9 @@ class CallEncoder : public VideoEncoder {
   int64_t last_seen_main_ms_ = 0;
   std::optional<int64_t> somebody_came_ms_;  // whom no key picture has been sent for
   int64_t last_small_ms_ = 0;
-  int64_t small_left_ms_ = 0;             // when its last packet leaves, where it has few pictures
-  int64_t small_key_ms_ = 0;              // when it last had a key picture
-  int32_t small_keys_lost_ = 0;           // in a row, where there is no room for them
+  int64_t small_left_ms_ = 0;  // when its last packet leaves, where it has few pictures
+  int64_t small_key_ms_ = 0;   // when it last had a key picture
+  int64_t small_key_bits_ = 0;
   int64_t small_interval_ms_ = 0;         // 0: it has all pictures
   bool small_stream_begins_ = false;      // for somebody, with this picture
   bool small_stream_is_sparing_ = false;  // leaves room on somebody's narrow way

@@ -359,14 +359,17 @@ void ReceiverFeedbackSet::RequestIntra(int32_t value) {
   }
 }
 
-bool ReceiverFeedbackSet::TakeSmallStreamRequest() {
-  bool is_asked = false;
+bool ReceiverFeedbackSet::TakeSmallStreamRequest(bool of_all) {
+  const bool is_asked = std::ranges::any_of(receivers_, [of_all](const auto& entry) {
+    const BcManager& manager = *entry.second.manager;
+    return TakesSmallStream(manager) && manager.GetIntraRequest() == 2 &&
+           (of_all || manager.GetLowStreamFrameRate() != 0);
+  });
+  if (!is_asked) return false;
   for (const auto& [uid, receiver] : receivers_) {
-    if (!TakesSmallStream(*receiver.manager) || receiver.manager->GetIntraRequest() != 2) continue;
-    receiver.manager->SetIntraRequestFlag(0);
-    is_asked = true;
+    if (TakesSmallStream(*receiver.manager)) receiver.manager->SetIntraRequestFlag(0);
   }
-  return is_asked;
+  return true;
 }
 
 // --- Rates ---

@@ -35,6 +35,7 @@ class ReceiverFeedbackSet {
   void ClearStreams();
   bool IsEmpty() const;
   bool HasNobody() const { return receivers_.empty(); }
+  int64_t Count() const { return static_cast<int64_t>(receivers_.size()); }
   // All of them, for long enough to have its first picture.
   bool AllTakeSmallStream() const;
   bool AreBothStreamsTaken() const;
@@ -46,8 +47,6 @@ class ReceiverFeedbackSet {
   // When somebody last asked for it instead of the main one, and the other way round.
   int64_t SmallStreamBeganMs() const { return StreamBeganMs(true); }
   int64_t MainStreamBeganMs() const { return StreamBeganMs(false); }
-  // It has none even for a picture in a second.
-  bool HasAnybodyNoRoom() const { return WantedOfSmallStream().fewest == 0; }
   // Somebody's way has no room for the whole small stream, though others may take all of it.
   bool IsSmallStreamTooMuch() const;
   // The same of now or the last minute.
@@ -101,8 +100,9 @@ class ReceiverFeedbackSet {
   // 1 asked for on this side, 2 by a receiver, 0 not at all.
   int32_t IntraRequestState();
   void RequestIntra(int32_t value);
-  // Whether somebody has asked for a key picture of the small stream since the last time.
-  bool TakeSmallStreamRequest();
+  // Whether somebody has asked for a key picture of the small stream since the last time. Those
+  // whose way has no room even for a picture in a second may have to wait.
+  bool TakeSmallStreamRequest(bool of_all = true);
 
   // --- Rates in kbit/s ---
 

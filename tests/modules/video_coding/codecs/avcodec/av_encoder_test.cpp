@@ -446,23 +446,25 @@ TEST_F(AVEncoderTest, WhoLostASmallPictureIsHelpedByAKeyPicture) {
   encoder_.AddStream(1, receiver_.manager);
   BcManager::SetDualStreamMode(true);
   const Receiver weak;
-  const auto key_pictures = [&](int seconds, bool asks) {
+  const auto key_pictures = [&](int seconds, const std::vector<const Receiver*>& ask) {
     constexpr int kPictures = 5;  // a second
     int count = 0;
     for (int i = 0; i < kPictures * seconds; ++i) {
       receiver_.AskForFrameRate(kPictures);
       weak.AskForFrameRate(0);
-      if (asks) receiver_.AskForKeyFrame();
+      for (const Receiver* const one : ask) one->AskForKeyFrame();
       count += Send(1000 / kPictures).find("+key") != std::string::npos;
     }
     return count;
   };
-  EXPECT_EQ(key_pictures(6, false), 1) << "to begin with";
-  EXPECT_EQ(key_pictures(6, true), 6) << "each costs as much as ten others";
-  EXPECT_EQ(key_pictures(16, false), 2) << "a request may get lost";
+  EXPECT_EQ(key_pictures(6, {}), 1) << "to begin with";
+  EXPECT_EQ(key_pictures(6, {&receiver_}), 6) << "each costs as much as ten others";
+  EXPECT_EQ(key_pictures(16, {}), 2) << "a request may get lost";
   weak.manager->SetLowStreamRequest(1);
-  encoder_.AddStream(2, weak.manager);
-  EXPECT_EQ(key_pictures(19, true), 7) << "for whom there is no room, more and more seldom";
+  for (const uint32_t uid : {2, 3, 4, 5, 6, 7, 8}) encoder_.AddStream(uid, weak.manager);
+  h264.second_bytes = 1000;
+  EXPECT_EQ(key_pictures(24, {&weak}), 11) << "all of eight senders would take the voices' room";
+  EXPECT_EQ(key_pictures(6, {&weak, &receiver_}), 6) << "who has room doesn't wait for that";
 }
 
 }  // namespace

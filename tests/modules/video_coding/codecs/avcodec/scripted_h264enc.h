@@ -30,6 +30,7 @@ struct ScriptedH264 {
   int32_t opens_to_fail = 0;            // the next ones
   std::map<int32_t, int32_t> answers;   // to questions, instead of the usual ones
   std::function<int32_t()> main_bytes;  // of the next access unit; 100 without it
+  int32_t second_bytes = 100;
 
   std::string TakeCalls() {
     std::string text;
@@ -68,7 +69,7 @@ int h264enc_encode(h264enc_t* enc, const h264enc_image_t& image, const uint8_t**
   *data = kBytes;
   if (image.i_width != enc->width || image.i_height != enc->height) return -1;
   NoteH264Call(*enc, "encode");
-  const int32_t bytes = enc->main && h264.main_bytes ? h264.main_bytes() : 100;
+  const int32_t bytes = !enc->main ? h264.second_bytes : h264.main_bytes ? h264.main_bytes() : 100;
   if (bytes <= 0) return bytes;
   enc->type = std::exchange(enc->key_wanted, false) || enc->type == 0 ? 2 : 3;
   ++enc->number;
