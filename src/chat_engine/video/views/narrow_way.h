@@ -46,6 +46,7 @@ class NarrowWay {
   };
   // Twice a second.
   void Update(const Streams& streams, int64_t now_ms) {
+    if (is_narrow_ || wide_since_ms_ == kNever) wide_since_ms_ = now_ms;
     if (is_narrow_) {
       WhileNarrow(streams, now_ms);
     } else {
@@ -84,6 +85,7 @@ class NarrowWay {
   static constexpr int64_t kLikelyLastsMs = 2000;
   static constexpr int64_t kFirstRestMs = 20000;
   static constexpr int64_t kLongestRestMs = 480000;
+  static constexpr int64_t kHoldsMs = 10000;   // what the way has room for
   static constexpr int64_t kAttemptMs = 5000;  // until most large streams have come back
   static constexpr int64_t kFailsMs = 60000;   // an attempt; later it is another bad moment
 
@@ -177,6 +179,7 @@ class NarrowWay {
     // A bad moment is soon over; on a narrow way each attempt costs most of a second of voice.
     rest_ms_ = again ? std::min(2 * rest_ms_, kLongestRestMs) : kFirstRestMs;
     is_narrow_ = true;
+    was_wide_ = now_ms - wide_since_ms_ >= kHoldsMs;
     lossy_since_ms_ = kNever;
     is_in_doubt_ = !is_sure && !is_likely && is_full;
     may_be_chance_ = !is_sure && !is_likely && !is_full;
@@ -220,7 +223,10 @@ class NarrowWay {
     WatchSmallStreams(streams, now_ms);
     // Where fewer pictures don't help, it isn't they who fill the way.
     const bool helps = lost_percent_ <= kStillLostPercent;
-    if (now_ms < until_ms_ || (FrameRate() && helps)) return;
+    // On a way that was never wide all small pictures may already be too much. That shows only with
+    // their key pictures.
+    const bool is_settled = !FrameRate() && (was_wide_ || now_ms - more_ms_ >= kHoldsMs);
+    if (now_ms < until_ms_ || (helps && !is_settled)) return;
     is_narrow_ = false;
     small_came_whole_ = streams.missing_percent <= kLittleLoss;
     tried_ms_ = now_ms;
@@ -233,6 +239,7 @@ class NarrowWay {
     step_ = 0;
     while (step_ + 1 < std::size(kFrameRates) && kFrameRates[step_ + 1] <= pictures) ++step_;
     if (pictures >= kAllPictures) step_ = std::size(kFrameRates);
+    last_long_step_ = step_;
     late_since_ms_ = step_ms_ = calm_since_ms_ = drained_ms_ = sinking_ms_ = all_small_ms_ = now_ms;
     // What gets lost behind the large streams isn't an attempt with more small pictures that fails.
     more_ms_ = now_ms - kTriedMs;
@@ -279,9 +286,11 @@ class NarrowWay {
       --step_;
       step_ms_ = now_ms;
       // Only an attempt that fails tells what fits; another bad moment is soon over.
-      const int64_t times = now_ms - more_ms_ < kTriedMs ? 4 : 1;
-      calm_ms_ = std::min(times * std::max(calm_ms_, kFirstCalmMs), kLongestRestMs);
+      const bool fails = now_ms - more_ms_ < kTriedMs;
+      if (fails) step_ = std::min(step_, last_long_step_);
+      calm_ms_ = std::min((fails ? 4 : 1) * std::max(calm_ms_, kFirstCalmMs), kLongestRestMs);
     } else if (!waits && now_ms - calm_since_ms_ >= calm_ms_ && step_ < std::size(kFrameRates)) {
+      if (now_ms - step_ms_ >= kStepWorksMs) last_long_step_ = step_;
       ++step_;
       step_ms_ = calm_since_ms_ = more_ms_ = now_ms;
       calm_ms_ /= 2;
@@ -301,6 +310,8 @@ class NarrowWay {
   };
 
   bool is_narrow_ = false;
+  int64_t wide_since_ms_ = kNever;
+  bool was_wide_ = false;  // for long, before it became narrow
   int64_t lossy_since_ms_ = kNever;
   int64_t queues_since_ms_ = 0;
   int32_t losses_in_queue_ = 0;
@@ -322,7 +333,8 @@ class NarrowWay {
   int64_t rest_ms_ = kFirstRestMs;
 
   // While it is narrow.
-  size_t step_ = 0;  // in kFrameRates; behind them: all pictures
+  size_t step_ = 0;            // in kFrameRates; behind them: all pictures
+  size_t last_long_step_ = 0;  // the others on the way up were too short to show whether they fit
   int64_t step_ms_ = 0;
   int64_t drained_ms_ = 0;  // when nothing waited on the way
   int64_t late_ms_ = 0;     // everything has come
