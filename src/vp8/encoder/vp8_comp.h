@@ -88,6 +88,7 @@ struct vp8_rate_control {
   int32_t average_frame_q;
   int32_t normal_average_q, normal_total_q, normal_frames;  // frames that are no references
   int32_t last_q[2];                                        // by frame type
+  int32_t reference_q;  // of the newest frame that others may build on
 
   // From the table's bits to those that frames take. Below 0: not measured yet.
   double inter_factor, key_factor, golden_factor;
@@ -198,6 +199,7 @@ struct vp8_comp {
   vp8_reference_frame* lf_ref_frame;
   bool* lf_ref_frame_sign_bias;
   int32_t zero_mv_count;  // ZEROMV from LAST in the last inter frame
+  bool repeats_last;      // the source hardly differs from the one before; in the frame-id mode
   int32_t moving_frames;  // inter frames since the last still one
   int32_t zero_mv_percent;
 

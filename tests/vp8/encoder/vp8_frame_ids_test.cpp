@@ -5,6 +5,7 @@
 #include <random>
 #include <vector>
 
+#include "tests/modules/video_coding/codecs/filmed_pictures.h"
 #include "tools/vp8_judge/session.h"
 
 namespace OrvanRTC {
@@ -179,6 +180,42 @@ TEST(Vp8FrameIdsUnderLoss, NoReceiverShowsAWrongPicture) {
     EXPECT_LE(key_frames, test.most_key_frames) << test.loss_percent;
     EXPECT_GT(shown, (100 - test.loss_percent) / 2) << test.loss_percent;
   }
+}
+
+class Vp8FrameIdsOfAPage : public testing::Test {
+ protected:
+  static constexpr int kWidth = 640, kHeight = 360;
+  static Vp8Settings Settings() {
+    Vp8Settings settings(kWidth, kHeight);
+    settings.flags = VID_CODEC_FRAME_ID_MODE;
+    return settings;
+  }
+  Vp8FrameIdsOfAPage() : session(Settings()) { session.Extra().target_bitrate = 1000; }
+
+  size_t Code(int page) { return session.Code(PageOfText(kWidth, kHeight, page)).bytes.size(); }
+
+  Vp8Session session;
+};
+
+// While others take a small stream nothing builds on every second picture. Were it finer than what
+// it builds on, a page that stands still would be coded again each time.
+TEST_F(Vp8FrameIdsOfAPage, SoonTakeNothingBesideASmallStream) {
+  for (int i = 0; i < 100; ++i) {
+    if (i > 0) session.Acknowledge(session.Extra().frame_id);
+    session.Extra().skip_second_stream = i % 2;
+    EXPECT_LT(Code(0), i < 80 ? 50000U : 500U) << i;
+  }
+}
+
+// Then the pictures would become smaller, on which nobody can read it.
+TEST_F(Vp8FrameIdsOfAPage, ATurnedOneDoesNotMoveUntilItIsConfirmed) {
+  for (int i = 0; i < 10; ++i) {
+    if (i > 0) session.Acknowledge(session.Extra().frame_id);
+    Code(0);
+  }
+  session.Extra().adaptive_length = 0;
+  for (int i = 0; i < 20; ++i) Code(1);
+  EXPECT_LT(session.Compressor().moving_frames, 5);
 }
 
 TEST_F(Vp8FrameIds, TakesBackTwoOversizedFramesInARow) {

@@ -42,6 +42,7 @@ void vp8_note_changes(vp8_comp* cpi) {
   constexpr uint32_t kNoise = 64 * kLumaSize;
   const vp8_common& cm = cpi->common;
   const yv12_buffer_config& source = *cpi->Source;
+  int changed = 0;
   for (int i = 0; i < cm.mb_count; ++i) {
     const uint8_t* const now =
         source.y_buffer + source.y_stride * 16 * (i / cm.mb_cols) + 16 * (i % cm.mb_cols);
@@ -51,7 +52,9 @@ void vp8_note_changes(vp8_comp* cpi) {
     if (error <= kNoise) continue;
     for (int y = 0; y < 16; ++y) std::memcpy(known + 16 * y, now + y * source.y_stride, 16);
     cpi->changed_at[i] = cm.frame_id;
+    ++changed;
   }
+  cpi->repeats_last = 50 * changed < cm.mb_count;
 }
 
 int vp8_new_percent(const vp8_comp& cpi) {

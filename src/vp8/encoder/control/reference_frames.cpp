@@ -137,12 +137,12 @@ void vp8_remember_motion(vp8_comp* cpi) {
       cpi->lf_ref_frame[i] = info->ref_frame;
     }
   }
-  cpi->moving_frames = vp8_is_still(*cpi) ? 0 : std::min(cpi->moving_frames + 1, 1000);
+  // A turned page is new in each frame until somebody has confirmed one, but doesn't move.
+  const bool moves = !vp8_is_still(*cpi) && !cpi->repeats_last;
+  cpi->moving_frames = moves ? std::min(cpi->moving_frames + 1, 1000) : 0;
 }
 
-bool vp8_is_still(const vp8_comp& cpi) {
-  return cpi.zero_mv_count > cpi.common.mb_count * 9 / 10;
-}
+bool vp8_is_still(const vp8_comp& cpi) { return cpi.zero_mv_count > cpi.common.mb_count * 9 / 10; }
 
 void vp8_update_reference_frames(vp8_comp* cpi) {
   vp8_common& cm = cpi->common;

@@ -24,6 +24,8 @@ constexpr uint32_t kTicksPerSecond = 90000;
 constexpr uint32_t kRealTime = 1;  // deadline
 constexpr int32_t kNoReferenceItself = 4;
 constexpr int32_t kSparingQuantiser = 110;
+constexpr int32_t kMostlyNewPercent = 90;
+constexpr int32_t kLongPictureMs = 250;  // at the encoder's rate
 constexpr int32_t kCoarsestQuantiser = 124;
 constexpr int32_t kProtectedQuantiser = 60;  // leaves room for the parity
 constexpr int32_t kAloneQuantiser = 40;      // finer ones need more than anybody asks for
@@ -292,7 +294,12 @@ int32_t VP8EncoderImpl::EncodeSecond(const I420VideoFrame& frame, const I420Vide
   } else {
     spared_quantiser_ = std::max(spared_quantiser_ - 1, 0);
   }
-  second.frame_quantiser = std::max({main.frame_quantiser, least_quantiser, spared_quantiser_});
+  // A turned page is sent anew until everybody has confirmed it, which takes the longer the larger
+  // it is here.
+  const bool is_new_page = main.frame_type != 0 && main.new_percent > kMostlyNewPercent &&
+                           main.frame_statistic > kLongPictureMs * main.target_bitrate;
+  second.frame_quantiser = std::max({main.frame_quantiser, least_quantiser, spared_quantiser_,
+                                     is_new_page ? kSparingQuantiser : 0});
   second.frame_rate = main.frame_rate;
 
   Scaler scaler;
