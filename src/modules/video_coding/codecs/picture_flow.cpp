@@ -28,6 +28,7 @@ constexpr int32_t kFecLevelOfSlowPictures = 5;
 constexpr int32_t kLeastSlowPace = 70;  // on narrower ways they would take too long
 constexpr int32_t kMostAttempts = 2;
 constexpr int32_t kMostUnconfirmed = 5;
+constexpr size_t kPageBytes = 16000;
 constexpr size_t kLargeKeyBytes = 4000;  // chance hardly loses more packets than its parity
 
 // Until the first `packets` have left.
@@ -142,7 +143,11 @@ PacketPlan PictureFlow::OnPicture(uint32_t number, bool key_frame, size_t bytes,
     pace = std::clamp(way_.width_kbps * 9 / 10, kSlowestPace, kFastPace);
   }
   if (pace == 0) pace = std::max(kFastPace, static_cast<int32_t>(8 * bytes / kLongestMs));
-  const int32_t pace_of_lost = key_frame ? receivers->PaceOfLostKeys() : 0;
+  int32_t pace_of_lost = key_frame ? receivers->PaceOfLostKeys() : 0;
+  // Those of a camera are small enough for his queue, and the others would wait for them.
+  if (key_frame && bytes > kPageBytes) {
+    pace_of_lost = std::max(pace_of_lost, receivers->PaceOfReturn());
+  }
   if (pace_of_lost > 0) {
     pace = std::min(pace, std::max(pace_of_lost, static_cast<int32_t>(8 * bytes / kLongestKeyMs)));
   }

@@ -15,6 +15,7 @@ constexpr int32_t kNoRoundTripMs = 100000;
 
 constexpr int64_t kSmallStreamBeginsMs = 1200;  // with its next key picture
 constexpr int32_t kPaceOfLostKeys = 250;
+constexpr int64_t kReturnsMs = 1500;      // until he has his first key picture
 constexpr int32_t kMostKeysInVain = 3;    // by then others take the small stream
 constexpr int64_t kRarePictureMs = 4000;  // for whose way no picture a second fits
 constexpr int32_t kEnoughForOthers = 5;   // pictures a second
@@ -131,6 +132,16 @@ int32_t ReceiverFeedbackSet::PaceOfLostKeys() const {
   return any ? kPaceOfLostKeys : 0;
 }
 
+int32_t ReceiverFeedbackSet::PaceOfReturn() const {
+  const int64_t now_ms = TickTime::NowMs();
+  const bool any = std::ranges::any_of(receivers_, [now_ms](const auto& entry) {
+    const Receiver& receiver = entry.second;
+    return !receiver.takes_small && receiver.main_had_limit &&
+           now_ms - receiver.stream_since_ms < kReturnsMs;
+  });
+  return any ? kPaceOfLostKeys : 0;
+}
+
 template <typename Function>
 void ReceiverFeedbackSet::ForEachThatCounts(Function function) const {
   const bool nobody_counts = !audience_.AnybodyCounts();
@@ -200,6 +211,7 @@ void ReceiverFeedbackSet::ReadRecord(uint32_t uid, bool small_is_slow, Receiver*
     receiver->stream_since_ms = now_ms;
     receiver->keys_in_vain = 0;
     audience_.OnOtherStream(uid, now_ms);
+    if (takes_small) receiver->main_had_limit = manager.GetWay().limit_kbps > 0;
     manager.ForgetWay();  // it wasn't measured with these pictures
     // The other stream, too, begins with a key picture.
     receiver->begins_stream = TakesPart(*receiver);

@@ -87,6 +87,8 @@ class ReceiverFeedbackSet {
   // At which the next key picture has to leave for somebody who reports, but has lost others that
   // filled his queue; 0: at any. While small streams are taken he can have that one.
   int32_t PaceOfLostKeys() const;
+  // For somebody who comes back to the main stream, which his way has had no room for.
+  int32_t PaceOfReturn() const;
   // Until then the same ones get no other.
   void WaitWithLostKeys(int64_t until_ms) { next_slow_key_ms_ = until_ms; }
 
@@ -135,6 +137,7 @@ class ReceiverFeedbackSet {
     std::shared_ptr<BcManager> manager;
     bool takes_small = false;
     int64_t stream_since_ms = 0;               // when he changed to the one that he takes; 0: never
+    bool main_had_limit = false;               // his way, before he took the small one
     std::optional<int64_t> small_too_much_ms;  // when it last was
     bool begins_stream = false;                // and needs a key picture
     int32_t keys_in_vain = 1;  // while he doesn't count; the first one was for everybody

@@ -134,6 +134,13 @@ inline WayCase::Event ShowScene(double at_s, uint32_t users, Scene scene) {
             for (uint32_t uid = 1; uid <= users; ++uid) call.scenes[uid] = scene;
           }};
 }
+// User 1 a page that he types on, in a large window; the others' cameras stand in small ones.
+inline std::vector<WayCase::Event> OneSharesAPage(uint32_t users) {
+  std::vector<WayCase::Event> events = OneLargeWindow(users);
+  events.push_back(ShowScene(0, users, Scene::kPerson));
+  events.push_back(ShowScene(0, 1, Scene::kPage));
+  return events;
+}
 inline WayCase::Event Leaves(double at_s, uint32_t uid) {
   return {at_s, [=](CallOnWays& call) { call.Leave(uid); }};
 }
@@ -615,6 +622,16 @@ inline const WayCase kWayCases[] = {
      0,
      4,
      Scene::kPage},
+    // It can be read only in the large stream, whose first picture has to fit into his queue.
+    {"OneOfFourHas600AndSeesAPage",
+     {kFree, kFree, kFree, {{.kbps = 600}}},
+     {{.from_s = 45, .to_s = 69, .window = 27, .voice_lost = 3, .viewer = 4, .of = 1},
+      {.from_s = 45, .to_s = 69, .window = 40, .viewer = 2, .of = 1}},
+     OneSharesAPage(4),
+     100,
+     1000,
+     0,
+     2},
     {"OneOfThreeLies",
      {kFree, kFree, kFree, kFree},
      {{.from_s = 3, .to_s = 15, .pictures = 14, .viewer = 2, .of = 1},
