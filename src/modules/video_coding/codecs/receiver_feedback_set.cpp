@@ -122,9 +122,12 @@ int32_t ReceiverFeedbackSet::PaceOfLostKeys() const {
   const auto needs_slow_one = [this](const auto& entry) {
     const auto& [uid, receiver] = entry;
     if (receiver.keys_in_vain <= kMostKeysInVain || !audience_.Reports(uid)) return false;
-    // Narrow ones have no room for it, either, and those that lose as much by chance look so.
+    // Narrow ones have no room for it, either, and those that lose as much by chance look so. So
+    // does any way to somebody who can't decode what comes.
     const WayState way = receiver.manager->GetWay();
-    const int32_t width_kbps = way.width_kbps > 0 ? way.width_kbps : way.first_kbps;
+    const int32_t width_kbps = receiver.width_kbps > 0 ? receiver.width_kbps
+                               : way.width_kbps > 0    ? way.width_kbps
+                                                       : way.first_kbps;
     return width_kbps == 0 || width_kbps >= kNarrowWay;
   };
   const bool any = std::ranges::any_of(receivers_, needs_slow_one) &&
@@ -242,8 +245,9 @@ ReceiverFeedbackSet::Reports ReceiverFeedbackSet::TakeReports() {
     if (!audience_.Counts(uid)) continue;
     const BcManager& manager = *receiver.manager;
     // Whoever had so many gets the next one slowly at once, until his way shows no limit any more.
-    const bool stays_weak =
-        receiver.keys_in_vain >= kMostKeysInVain && manager.GetWay().limit_kbps > 0;
+    const WayState way = manager.GetWay();
+    if (!receiver.takes_small) receiver.width_kbps = way.width_kbps;
+    const bool stays_weak = receiver.keys_in_vain >= kMostKeysInVain && way.limit_kbps > 0;
     receiver.keys_in_vain = stays_weak ? kMostKeysInVain : 0;
     anybody = true;
     all_ready &= receiver.has_reports;

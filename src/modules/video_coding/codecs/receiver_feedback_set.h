@@ -141,6 +141,7 @@ class ReceiverFeedbackSet {
     std::optional<int64_t> small_too_much_ms;  // when it last was
     bool begins_stream = false;                // and needs a key picture
     int32_t keys_in_vain = 1;  // while he doesn't count; the first one was for everybody
+    int32_t width_kbps = 0;    // of his way, when he last counted; 0: not known
     bool takes_few = false;    // pictures of the small stream
     bool has_reports = false;  // to be taken
   };

@@ -196,8 +196,11 @@ TEST(ReceiverFeedbackSet, AfterSomeLostKeyPicturesTheNextOneLeavesSlowly) {
   const struct {
     const char* name;
     bool has_limit;
-    int lost, lost_next_time;
-  } cases[] = {{"200 kbit/s", true, 3, 0}, {"no limit has shown", false, 3, 3}};
+    int lost, lost_next_time;   // -1: not looked at
+    bool seems_narrow = false;  // while he can't decode what comes
+  } cases[] = {{"200 kbit/s", true, 3, 0},
+               {"no limit has shown", false, 3, 3},
+               {"200 kbit/s, and less behind a lost key picture", true, 3, -1, true}};
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
     const Receiver good(&clock), weak(&clock);
@@ -221,9 +224,17 @@ TEST(ReceiverFeedbackSet, AfterSomeLostKeyPicturesTheNextOneLeavesSlowly) {
       return is_asked;
     };
     for (const int lost : {one.lost, one.lost_next_time}) {
+      if (lost < 0) break;
       for (int i = 0; i < 50; ++i) report("1");
       int keys = 0;
-      for (int i = 0; i < 200 && set.PaceOfLostKeys() == 0; ++i) keys += report("0");
+      for (int i = 0; i < 200 && set.PaceOfLostKeys() == 0; ++i) {
+        const bool comes_late = one.seems_narrow && i % 30 == 29;
+        if (comes_late) {
+          const int64_t sent_ms = clock.NowMs();
+          weak.manager->OnPictureSent({number, 4500, 4500, sent_ms - 1000, sent_ms - 700});
+        }
+        keys += report(comes_late ? "1" : "0");
+      }
       EXPECT_EQ(keys - 1, lost) << "before the slow one";
     }
   }
