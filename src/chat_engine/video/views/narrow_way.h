@@ -108,7 +108,7 @@ class NarrowWay {
     // Wide ways lose packets, too, but nothing waits there.
     const int64_t queued_ms = streams.queued_ms.value_or(0);
     const bool many_missing = streams.missing_percent > kMissingInQueuePercent;
-    longer_by_ms_ = std::min(longer_by_ms_, queued_ms);
+    FollowLength(streams, now_ms);
     const int64_t waits_ms = queued_ms - longer_by_ms_;
     const bool is_queue = waits_ms > kQueueMs;
     const bool may_be_longer =
@@ -118,7 +118,7 @@ class NarrowWay {
     const bool is_flooded = streams.has_begun && is_queue && !may_be_longer &&
                             streams.received_kbps < kFirstKbps * streams.senders;
     // Few small ones come, so that chance often takes many of them on a way that is only longer.
-    const bool is_short_queue = (streams.are_small ? waits_ms : queued_ms) > kShortQueueMs;
+    const bool is_short_queue = waits_ms > kShortQueueMs;
     // If what came whole until then gets lost, the large streams are too much.
     const bool is_too_much =
         IsTrying(now_ms) && small_came_whole_ && streams.lossy >= std::min(streams.senders, 2);
@@ -173,7 +173,7 @@ class NarrowWay {
       return;
     }
     if (lossy_since_ms_ == kNever) lossy_since_ms_ = now_ms;
-    const bool is_full = is_flooded || stays_full || loses_each || streams.FillTheWay();
+    const bool is_full = is_flooded || stays_full || loses_each || (many_missing && is_queue);
     const bool lasts = now_ms - lossy_since_ms_ >= (is_sure ? kLastsMs : kLikelyLastsMs);
     if (!lasts && !is_full && !may_be_full) return;
     // A bad moment is soon over; on a narrow way each attempt costs most of a second of voice.
