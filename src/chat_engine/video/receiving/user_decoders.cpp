@@ -195,6 +195,10 @@ int32_t UserDecoders::RequestKeyFrame(uint32_t uid) {
 
 void UserDecoders::OnFrameDecoded(uint32_t uid, bool succeeded, int32_t decode_ms) {
   to_.counts->OnDecoded(uid, succeeded, decode_ms);
+  if (!succeeded) return;
+  if (const auto participant = ParticipantManager::Instance().GetParticipant(uid)) {
+    participant->decoded_ms = TickTime::NowMs();
+  }
 }
 
 void UserDecoders::SetRotation(uint32_t uid, uint8_t quarter_turns) {

@@ -29,6 +29,7 @@ struct Participant {
   int32_t video_height = 0;
   int64_t last_activity_ms = 0;  // last packet or message; 0: none since the user left
   int64_t last_packet_ms = 0;    // last video packet
+  int64_t decoded_ms = 0;        // last picture; 0: none yet
   UserDecoding decoding;
   int32_t codec_class = 0;           // 0 VP8, 1 H.264
   int64_t codec_since_ms = 0;        // when the user changed to it in mid-call

@@ -8,6 +8,7 @@
 #include "chat_engine/video/host/video_registrations.h"
 #include "common/byte_order.h"
 #include "common_video/video_packet.h"
+#include "engine_profile/engine_profile.h"
 #include "system_wrappers/tick_time.h"
 
 namespace OrvanRTC {
@@ -54,16 +55,21 @@ std::optional<bool> VideoEngineImpl::IsGroup() const {
 
 std::vector<StreamChoice::Sender> VideoEngineImpl::ListSenders() const {
   const int64_t now_ms = TickTime::NowMs();
+  const bool decodes = !ProfileBool("videoRecording", false);
   std::vector<StreamChoice::Sender> senders;
   for (const uint32_t uid : participants_.ListActiveParticipants()) {
-    if (const auto participant = participants_.GetParticipant(uid);
-        !participant || now_ms - participant->last_packet_ms > kLongestGapMs) {
-      continue;  // the camera is off
+    StreamChoice::Sender sender;
+    {
+      const auto participant = participants_.GetParticipant(uid);
+      if (!participant || now_ms - participant->last_packet_ms > kLongestGapMs) {
+        continue;  // the camera is off
+      }
+      sender.decoded_ms = decodes ? participant->decoded_ms : now_ms;
     }
-    StreamChoice::Sender& sender = senders.emplace_back();
     sender.uid = uid;
     sender.stream = participants_.GetStreamType(uid);
     participants_.GetViewSize(uid, &sender.view_width, &sender.view_height);
+    senders.push_back(sender);
   }
   return senders;
 }

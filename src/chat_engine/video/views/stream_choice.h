@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "chat_engine/video/views/incoming_way.h"
+#include "chat_engine/video/views/unseen_senders.h"
 
 namespace OrvanRTC {
 
@@ -22,6 +23,7 @@ class StreamChoice {
   struct Sender : IncomingWay::Sender {
     int32_t view_width = 0;  // of the window with his pictures; 0: not known yet
     int32_t view_height = 0;
+    int64_t decoded_ms = 0;  // when his last picture was; 0: none yet
   };
   struct Wish {
     uint32_t uid = 0;
@@ -51,9 +53,10 @@ class StreamChoice {
         stream = 2;
       } else if ((layout == 0 || layout == 1) && shorter_side > 0) {
         stream = shorter_side < kSmallView;
-      } else if (layout != 3 && !way_.IsNarrow()) {
+      } else if (layout != 3 && !way_.IsNarrow() && !unseen_.TakesSmall(sender.uid)) {
         continue;
       }
+      if (stream != 1 && unseen_.TakesSmall(sender.uid)) stream = 1;
       if (stream != 1 && ++large_streams > most_large_streams_) stream = 1;
       wishes.push_back({sender.uid, stream});
     }
@@ -66,6 +69,10 @@ class StreamChoice {
   }
   std::vector<Wish> Judge(std::span<const Sender> senders, int32_t layout,
                           std::optional<bool> is_group, int64_t now_ms) {
+    const bool any_other = is_group == false ? unseen_.Forget() : FollowUnseen(senders, now_ms);
+    // Pictures that never come whole follow the way of somebody else.
+    others_watch_ = is_group != false && (others_watch_ || any_other);
+    if (others_watch_) is_group = true;
     way_.Judge(std::vector<IncomingWay::Sender>(senders.begin(), senders.end()), is_group, now_ms);
     const size_t before = std::exchange(
         most_large_streams_, way_.IsNarrow() ? 0 : MoreLargeStreams(senders.size(), now_ms));
@@ -77,7 +84,8 @@ class StreamChoice {
     const bool any_begins = !std::ranges::includes(streams_, streams);
     const bool other_number = streams.size() != streams_.size() && !is_left_to_host_;
     streams_ = std::move(streams);
-    if (most_large_streams_ != before || other_number || (way_.IsNarrow() && any_begins)) {
+    if (any_other || most_large_streams_ != before || other_number ||
+        (way_.IsNarrow() && any_begins)) {
       wishes = Choose(senders, layout);
     }
     // Already the first picture of a small stream is to leave room for the voice.
@@ -89,6 +97,8 @@ class StreamChoice {
   // Of a call that is over.
   void ForgetWay() {
     way_ = {};
+    unseen_ = {};
+    others_watch_ = false;
     most_large_streams_ = kAll;
   }
 
@@ -98,6 +108,16 @@ class StreamChoice {
   static constexpr size_t kAll = std::numeric_limits<size_t>::max();
   static constexpr int64_t kKeyPassesMs = 1000;
 
+  bool FollowUnseen(std::span<const Sender> senders, int64_t now_ms) {
+    unseen_.Keep([&](uint32_t uid) {
+      return std::ranges::find(senders, uid, &Sender::uid) != senders.end();
+    });
+    bool any_other = false;
+    for (const Sender& sender : senders) {
+      any_other |= unseen_.Update(sender.uid, sender.stream != 1, sender.decoded_ms, now_ms);
+    }
+    return any_other;
+  }
   bool OverrulesRules() const { return is_left_to_rules_ && way_.IsNarrow(); }
   // After the small ones they come back one by one: all their key pictures together would fill a
   // way that has room for what follows.
@@ -113,6 +133,8 @@ class StreamChoice {
   size_t most_large_streams_ = kAll;                // as many as may come
   int64_t more_ms_ = 0;                             // when that last grew
   IncomingWay way_;
+  UnseenSenders unseen_;
+  bool others_watch_ = false;  // only one sends, and this end nothing, but it is a group
 };
 
 }  // namespace OrvanRTC

@@ -361,6 +361,34 @@ TEST(StreamChoice, AsksWhoeverBeginsOnANarrowWay) {
   EXPECT_EQ(choice.StreamFor(0), 1);
 }
 
+// Looked at every 2 s: '-' pictures come, '+' one of them was decoded, too. The outcome has a '1'
+// where the small stream is wanted.
+TEST(StreamChoice, TakesTheSmallStreamOfWhomItNeverSees) {
+  const struct {
+    const char* name;
+    std::string pictures, outcome;
+    std::optional<bool> is_group;
+  } cases[] = {
+      {"nothing", "------++++++++++------++++++++", "000001111111111001111111111111", {}},
+      {"something now and then", "+---+---+---+---+---", "00000000000000000000", true},
+      {"a call between two", "---------", "000000000", false},
+  };
+  for (const auto& one : cases) {
+    StreamChoice choice;
+    StreamChoice::Sender sender = {{1, 0}, 640, 360};
+    std::string outcome;
+    for (const char picture : one.pictures) {
+      const int64_t now_ms = 2000 * (static_cast<int64_t>(outcome.size()) + 1);
+      if (picture == '+') sender.decoded_ms = now_ms;
+      for (const StreamChoice::Wish& wish : choice.Judge({{sender}}, 0, one.is_group, now_ms)) {
+        sender.stream = wish.stream.value_or(sender.stream);
+      }
+      outcome += sender.stream == 1 ? '1' : '0';
+    }
+    EXPECT_EQ(outcome, one.outcome) << one.name;
+  }
+}
+
 // Pictures of four packets, 50 ms apart.
 TEST(PacketArrival, TellsAFullWayFromJitterAndSingleLosses) {
   const struct {

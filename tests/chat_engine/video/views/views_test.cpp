@@ -90,6 +90,8 @@ TEST_F(ViewsTest, PicturesGoToTheBoundWindowAndStayWhenItChanges) {
   ReceivePicture(8, 80);
   EXPECT_TRUE(Happens([] { return WindowState(1).last_luma == 70; }));
   EXPECT_TRUE(Happens([] { return WindowState(2).last_luma == 80; }));
+  EXPECT_GT(ParticipantManager::Instance().GetParticipant(7)->decoded_ms, 0)
+      << "his small stream will be asked for";
   EXPECT_EQ(WindowState(2).mode, 1);
   EXPECT_FALSE(WindowState(1).mirrored);
 

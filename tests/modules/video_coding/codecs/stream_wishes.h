@@ -43,6 +43,7 @@ class StreamWishes {
   }
   // The size of a window is known with its first picture.
   Wishes OnShown(uint32_t uid) {
+    users_[uid].shown_ms = TickTime::NowMs();
     if (std::exchange(users_[uid].is_shown, true)) return {};
     return New(choice_.Choose(Senders(), kLayout));
   }
@@ -76,6 +77,7 @@ class StreamWishes {
     int32_t asks_for = 0;
     int window_height = 360;
     bool is_shown = false;
+    int64_t shown_ms = 0;
   };
   static constexpr int32_t kLayout = 0;
 
@@ -84,7 +86,7 @@ class StreamWishes {
     for (const auto& [uid, user] : users_) {
       if (!user.sends) continue;
       const int height = user.is_shown ? user.window_height : 0;
-      senders.push_back({{uid, user.stream}, height * 16 / 9, height});
+      senders.push_back({{uid, user.stream}, height * 16 / 9, height, user.shown_ms});
     }
     return senders;
   }
