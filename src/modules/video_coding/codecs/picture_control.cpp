@@ -46,8 +46,9 @@ void PictureControl::BeginAnew(bool force_key_frame) {
 PictureControl::News PictureControl::ReadReports(int32_t pixels, double frame_rate,
                                                  int64_t now_ms) {
   if (traits_.begins_anew_alone && connected_ && receivers_.IsEmpty()) BeginAnew(true);
-  somebody_may_follow_ =
-      last_key_ms_ && now_ms - *last_key_ms_ < kMayFollowMs && receivers_.IsAnybodyBehind();
+  somebody_may_follow_ = last_key_ms_ &&
+                         now_ms - std::max(*last_key_ms_, small_key_left_ms_) < kMayFollowMs &&
+                         receivers_.IsAnybodyBehind();
   TakeReports();
   flow_.Update(receivers_.BestWay());
   if (receivers_.AllTakeSmallStream()) flow_.OnEverybodyTakesSmallStream();
@@ -202,6 +203,11 @@ void PictureControl::OnCoded(const CodedPicture& picture, int64_t now_ms, bool r
 PacketPlan PictureControl::OnSending(const CodedPicture& picture, size_t bytes, int64_t now_ms) {
   return flow_.OnPicture(static_cast<uint32_t>(picture.number), picture.key_frame, bytes, now_ms,
                          &receivers_);
+}
+
+void PictureControl::OnSendingSmallKey(const PacketPlan& plan, int32_t number, int64_t now_ms) {
+  flow_.OnSmallKey(plan, now_ms);
+  if (number == last_key_number_) small_key_left_ms_ = flow_.SmallKeyLeftMs();
 }
 
 }  // namespace OrvanRTC

@@ -84,7 +84,7 @@ class PictureControl {
   void OnCoded(const CodedPicture& picture, int64_t now_ms, bool references_left = true);
   // Before its packets leave, when the sender knows its protection.
   PacketPlan OnSending(const CodedPicture& picture, size_t bytes, int64_t now_ms);
-  void OnSendingSmallKey(const PacketPlan& plan, int64_t now_ms) { flow_.OnSmallKey(plan, now_ms); }
+  void OnSendingSmallKey(const PacketPlan& plan, int32_t number, int64_t now_ms);
 
   // For whoever has just come, too.
   bool IsKeyUnderWay(int64_t now_ms) const;
@@ -112,6 +112,7 @@ class PictureControl {
   int64_t first_key_ms_ = 0;
   int32_t last_key_number_ = -1;
   std::optional<int64_t> last_key_ms_;
+  int64_t small_key_left_ms_ = 0;        // that one, in the small stream
   int64_t confirmation_timeout_ms_ = 0;  // then another key picture follows
   std::array<int32_t, 32> confirmations_ = {};
   size_t confirmation_count_ = 0;

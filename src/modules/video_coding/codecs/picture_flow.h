@@ -32,6 +32,7 @@ class PictureFlow {
   // Whoever has just come may have it, too.
   bool IsKeyLeaving(int64_t now_ms) const { return last_is_key_ && now_ms < left_ms_; }
   int64_t LeftMs() const { return left_ms_; }  // the last picture; it may be later
+  int64_t SmallKeyLeftMs() const { return small_key_left_ms_; }
   // Another key picture, as long as none is confirmed; each later than the one before.
   bool IsNextKeyDue(int64_t last_key_ms, int64_t timeout_ms, int64_t now_ms) const;
 

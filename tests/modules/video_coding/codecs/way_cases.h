@@ -726,6 +726,15 @@ inline const WayCase kWayCases[] = {
      {{.from_s = 5, .to_s = 30, .large_pictures = 12, .viewer = 2, .of = 1}},
      {AskForStream(1, 3, 1)},
      1},
+    // What follows a key picture gets lost behind it, so that later ones have to build on it, too.
+    {"OneSharesAPageAndOneHas150AndAShortQueue",
+     {kFree, {{.kbps = 150, .queue_ms = 60}}, kFree},
+     {{.from_s = 20, .to_s = 60, .worst_pictures = 2, .viewer = 2, .of = 1}},
+     OneSharesAPage(3),
+     100,
+     1000,
+     0,
+     2},
     // Its key pictures never fit into his queue, in which hardly anything waits otherwise.
     {"OneSharesAPageAndOneHas100AndAShortQueue",
      {kFree, {{.kbps = 100, .queue_ms = 60}}, kFree},

@@ -321,7 +321,7 @@ int32_t VP8EncoderImpl::EncodeSecond(const I420VideoFrame& frame, const I420Vide
   const PacketPlan packets = PlanSmallStream(encoded_.size(), key_frame, fec_level, after_lost);
   if (key_frame) {
     second_key_ms_ = last_second_ms_;
-    pictures_.OnSendingSmallKey(packets, last_second_ms_);
+    pictures_.OnSendingSmallKey(packets, main.frame_id, last_second_ms_);
   }
   return Deliver(frame, key_frame, main.frame_id, 1, packets);
 }
