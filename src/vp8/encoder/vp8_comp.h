@@ -88,6 +88,7 @@ struct vp8_rate_control {
   int32_t average_frame_q;
   int32_t normal_average_q, normal_total_q, normal_frames;  // frames that are no references
   int32_t last_q[2];                                        // by frame type
+  int32_t reference_q;  // of the newest frame that others may build on
 
   // From the table's bits to those that frames take. Below 0: not measured yet.
   double inter_factor, key_factor, golden_factor;

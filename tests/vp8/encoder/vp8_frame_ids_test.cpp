@@ -197,6 +197,16 @@ class Vp8FrameIdsOfAPage : public testing::Test {
   Vp8Session session;
 };
 
+// While others take a small stream nothing builds on every second picture. Were it finer than what
+// it builds on, a page that stands still would be coded again each time.
+TEST_F(Vp8FrameIdsOfAPage, SoonTakeNothingBesideASmallStream) {
+  for (int i = 0; i < 100; ++i) {
+    if (i > 0) session.Acknowledge(session.Extra().frame_id);
+    session.Extra().skip_second_stream = i % 2;
+    EXPECT_LT(Code(0), i < 80 ? 50000U : 500U) << i;
+  }
+}
+
 // Then the pictures would become smaller, on which nobody can read it.
 TEST_F(Vp8FrameIdsOfAPage, ATurnedOneDoesNotMoveUntilItIsConfirmed) {
   for (int i = 0; i < 10; ++i) {

@@ -99,6 +99,8 @@ void RememberSkipProbability(vp8_comp* cpi) {
 
 void ChooseQuantiser(vp8_comp* cpi) {
   cpi->q = vp8_regulate_q(cpi, cpi->rc.this_frame_target);
+  // What it shows finer than its reference would be coded again each time, as nothing builds on it.
+  if (cpi->common.non_reference && !IsKeyFrame(cpi)) cpi->q = std::max(cpi->q, cpi->rc.reference_q);
   if (cpi->cyclic_refresh_enabled) vp8_cyclic_background_refresh(cpi, cpi->q);
 }
 
@@ -208,6 +210,10 @@ void EncodeFrameToDataRate(vp8_comp* cpi, vp8_compressed_frame* out, uint8_t* de
   const bool taken_back =
       cpi->shows_new_scene ||
       (cm.frame_id_mode && vp8_take_back_oversized_frame(cpi, rc.projected_frame_size));
+  if (cm.refresh_last_frame && !taken_back) {
+    const bool is_fine = rc.projected_frame_size < rc.this_frame_target / 2;
+    rc.reference_q = is_fine ? cm.base_qindex : 0;
+  }
   vp8_account_for_frame(cpi, taken_back);
   RememberSkipProbability(cpi);
   if (cm.frame_id_mode && !taken_back) vp8_remember_sent_size(cpi);
