@@ -117,7 +117,7 @@ class NarrowWay {
     // Until losses show it, too, the voice would have lost seconds.
     const bool is_flooded = streams.has_begun && is_queue && !may_be_longer &&
                             streams.received_kbps < kFirstKbps * streams.senders;
-    // Few small ones come, so that chance often takes many of them on a way that is only longer.
+    // A way that is only longer loses packets by chance, too, and of few small ones often many.
     const bool is_short_queue = waits_ms > kShortQueueMs;
     // If what came whole until then gets lost, the large streams are too much.
     const bool is_too_much =

@@ -38,7 +38,7 @@ class StreamChoice {
   int32_t StreamFor(int32_t chosen) const { return OverrulesRules() ? 1 : chosen; }
 
   // senders: all who send pictures. layout: see setLayoutType.
-  std::vector<Wish> Choose(std::span<const Sender> senders, int32_t layout) const {
+  std::vector<Wish> Choose(std::span<const Sender> senders, int32_t layout) {
     std::vector<Wish> wishes;
     if (is_left_to_host_ && senders.size() >= kAlwaysChoosesBelow && !OverrulesRules()) {
       return wishes;
@@ -53,11 +53,16 @@ class StreamChoice {
         stream = 2;
       } else if ((layout == 0 || layout == 1) && shorter_side > 0) {
         stream = shorter_side < kSmallView;
-      } else if (layout != 3 && !way_.IsNarrow() && !unseen_.TakesSmall(sender.uid)) {
-        continue;
+      } else if (layout != 3) {
+        // Without a window the host's choice holds, and what the way has changed is taken back.
+        const bool is_too_much = way_.IsNarrow() || unseen_.TakesSmall(sender.uid);
+        if (is_too_much && sender.stream != 1) spared_.insert(sender.uid);
+        if (!spared_.contains(sender.uid)) continue;
+        stream = 0;
       }
       if (stream != 1 && unseen_.TakesSmall(sender.uid)) stream = 1;
       if (stream != 1 && ++large_streams > most_large_streams_) stream = 1;
+      if (stream != 1) spared_.erase(sender.uid);
       wishes.push_back({sender.uid, stream});
     }
     return wishes;
@@ -98,6 +103,7 @@ class StreamChoice {
   void ForgetWay() {
     way_ = {};
     unseen_ = {};
+    spared_.clear();
     others_watch_ = false;
     most_large_streams_ = kAll;
   }
@@ -132,6 +138,7 @@ class StreamChoice {
   std::set<std::pair<uint32_t, int32_t>> streams_;  // by sender, when the way was last judged
   size_t most_large_streams_ = kAll;                // as many as may come
   int64_t more_ms_ = 0;                             // when that last grew
+  std::set<uint32_t> spared_;                       // who has no window, but takes the small one
   IncomingWay way_;
   UnseenSenders unseen_;
   bool others_watch_ = false;  // only one sends, and this end nothing, but it is a group

@@ -361,27 +361,31 @@ TEST(StreamChoice, AsksWhoeverBeginsOnANarrowWay) {
   EXPECT_EQ(choice.StreamFor(0), 1);
 }
 
-// Looked at every 2 s: '-' pictures come, '+' one of them was decoded, too. The outcome has a '1'
-// where the small stream is wanted.
+// Looked at every 2 s: '-' pictures of one of two users come, '+' one of them was decoded, too. The
+// outcome has a '1' where his small stream is wanted.
 TEST(StreamChoice, TakesTheSmallStreamOfWhomItNeverSees) {
   const struct {
     const char* name;
     std::string pictures, outcome;
     std::optional<bool> is_group;
+    int32_t height = 360;
   } cases[] = {
       {"nothing", "------++++++++++------++++++++", "000001111111111001111111111111", {}},
+      {"no window", "------++++++++++++++", "00000111111111100000", {}, 0},
       {"something now and then", "+---+---+---+---+---", "00000000000000000000", true},
       {"a call between two", "---------", "000000000", false},
   };
   for (const auto& one : cases) {
     StreamChoice choice;
-    StreamChoice::Sender sender = {{1, 0}, 640, 360};
+    StreamChoice::Sender sender = {{1, 0}, one.height * 16 / 9, one.height};
     std::string outcome;
     for (const char picture : one.pictures) {
       const int64_t now_ms = 2000 * (static_cast<int64_t>(outcome.size()) + 1);
       if (picture == '+') sender.decoded_ms = now_ms;
-      for (const StreamChoice::Wish& wish : choice.Judge({{sender}}, 0, one.is_group, now_ms)) {
-        sender.stream = wish.stream.value_or(sender.stream);
+      const StreamChoice::Sender other = {{2, 0}, 640, 360, now_ms};
+      for (const StreamChoice::Wish& wish :
+           choice.Judge({{sender, other}}, 0, one.is_group, now_ms)) {
+        if (wish.uid == 1) sender.stream = wish.stream.value_or(sender.stream);
       }
       outcome += sender.stream == 1 ? '1' : '0';
     }
