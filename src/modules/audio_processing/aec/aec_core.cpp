@@ -45,6 +45,7 @@ class NoiseFloor {
         const float lower = power[i] + 0.1f * (min_[i] - power[i]);
         min_[i] = (power[i] < min_[i] ? lower : min_[i]) * kRamp;
         period_min_[i] = std::min(period_min_[i], power[i]);
+        inverse_sum_[i] += 1 / power[i];
       }
       if (++period_blocks_ == startup_blocks / kSteadyPeriods) FollowSteadySound();
     }
@@ -63,13 +64,16 @@ class NoiseFloor {
   static constexpr float kNone = 1e30f;
   static constexpr int kSteadyPeriods = 4;  // of a second each
 
-  // The ramp takes minutes to reach a fan that begins. A voice is not that steady, and music leaves
-  // out many bins.
+  // The ramp takes minutes to reach a fan that begins. A voice is not that steady, music leaves out
+  // many bins, and what the filter leaves of a long echo is at its quietest for moments only.
   void FollowSteadySound() {
-    constexpr float kRises = 2, kMuchLouder = 4;
+    constexpr float kRises = 2, kMuchLouder = 4, kMoments = 0.25f;
     int louder_bins = 0;
     for (int i = 0; i < kEchoBins; ++i) {
-      if (period_min_[i] > kRises * steady_min_[i]) {
+      // Of the period: 1 for a sound that does not change at all.
+      const float share_at_min =
+          period_min_[i] * inverse_sum_[i] / static_cast<float>(period_blocks_);
+      if (share_at_min < kMoments || period_min_[i] > kRises * steady_min_[i]) {
         steady_min_[i] = kNone;
         steady_periods_[i] = 0;
       }
@@ -81,6 +85,7 @@ class NoiseFloor {
       if (2 * louder_bins > kEchoBins && IsSteady(i)) min_[i] = std::max(min_[i], steady_min_[i]);
     }
     std::fill_n(period_min_, kEchoBins, kNone);
+    std::fill_n(inverse_sum_, kEchoBins, 0.f);
     period_blocks_ = 0;
   }
   bool IsSteady(int bin) const { return steady_periods_[bin] >= kSteadyPeriods; }
@@ -90,7 +95,8 @@ class NoiseFloor {
   float min_[kEchoBins];
   int period_blocks_ = 0;
   float period_min_[kEchoBins];
-  float steady_min_[kEchoBins] = {};  // since that of a period rose much
+  float inverse_sum_[kEchoBins] = {};  // of the powers of a period
+  float steady_min_[kEchoBins] = {};   // since that of a period rose much
   int steady_periods_[kEchoBins] = {};
   float initial_min_[kEchoBins] = {};
 };

@@ -243,6 +243,16 @@ TEST(EchoNoiseTest, SoonFillsUpWithTheNoiseOfAFanThatBegins) {
   }
 }
 
+// Nobody who talks for long may hear hiss in answer.
+TEST(EchoNoiseTest, DoesNotFillUpWithWhatIsLeftOfALongEcho) {
+  Canceller call(16000);
+  call.room.clock_ppm = 60;
+  call.room.gain = 1;
+  call.room.far_talks = true;
+  call.Run(5);
+  for (int second = 5; second < 25; ++second) EXPECT_LT(call.Run(1).out_db, 25) << second;
+}
+
 TEST(EchoMetricsTest, KnowsAValueThatDoesNotRise) {
   EchoStats steady, falling;
   for (float value : {9.f, 7.f, 5.f}) {
