@@ -123,9 +123,9 @@ class TraceService {
 
 extern "C" {
 // The profile is a JSON text, such as {"audioEngine": {"applicationMode": 1, "codec": "OPUS"}}. It
-// holds for the whole process: the one given last replaces it for every engine. Null, or a text
-// that does not parse, is the default profile. Its keys are in parameters.md. Answers null when out
-// of memory.
+// holds for the whole process: the one given last replaces it for every engine. Null is the default
+// profile, and so is a text that does not parse or has no "audioEngine", of which InitAudio tells
+// in the trace. Its keys are in parameters.md. Answers null when out of memory.
 CHAT_ENGINE_EXPORT OrvanRTC::ChatEngine* createChatEngine(const char* profile, void* reserved);
 CHAT_ENGINE_EXPORT void destroyChatEngine(OrvanRTC::ChatEngine* engine);
 // What a device (manufacturer/product) needs in the profile, or null.

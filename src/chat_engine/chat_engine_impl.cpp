@@ -17,7 +17,9 @@ ChatEngineImpl::~ChatEngineImpl() { Terminate(); }
 int32_t ChatEngineImpl::InitAudio(HostEventHandler* context) {
   context_ = context;
   if (!facade_) facade_.reset(CreateAudioFacade(context));
-  return facade_ ? facade_->init() : -1;
+  const int32_t result = facade_ ? facade_->init() : -1;
+  TraceProfileFault();  // an engine keeps the trace alive
+  return result;
 }
 
 int32_t ChatEngineImpl::EnableVideo() {

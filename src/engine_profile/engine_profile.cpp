@@ -28,6 +28,7 @@ constinit HotSettings hot;
 struct Profile {
   std::mutex lock;
   JsonNode document;
+  const char* fault = nullptr;  // of the text that was set last, until it is traced
 };
 
 Profile& GetProfile() {
@@ -82,8 +83,26 @@ constexpr DeviceProfile kDeviceProfiles[] = {
 
 int32_t SetChatEngineProfile(const char* text) {
   JsonNode other(text);  // parsed, and the old document freed, without the lock
-  ChangeProfile([&](JsonNode& document) { std::swap(document, other); });
+  const char* fault = nullptr;
+  if (text && !other.HasObject(kSection)) {
+    fault = other.IsValid() ? "has no \"audioEngine\"" : "does not parse";
+  }
+  ChangeProfile([&](JsonNode& document) {
+    std::swap(document, other);
+    GetProfile().fault = fault;
+  });
   return 0;
+}
+
+void TraceProfileFault() {
+  Profile& profile = GetProfile();
+  const char* fault = nullptr;
+  {
+    std::lock_guard<std::mutex> guard(profile.lock);
+    fault = std::exchange(profile.fault, nullptr);
+  }
+  if (!fault) return;
+  Tracer(kModuleChatEngine).Error("the profile %s: all settings have their defaults", fault);
 }
 
 int32_t MergeChatEngineProfile(const char* text) { return MergeChatEngineProfile(JsonNode(text)); }

@@ -12,6 +12,9 @@ namespace OrvanRTC {
 
 // A text that does not parse leaves an empty profile. Always 0.
 int32_t SetChatEngineProfile(const char* text);
+// Says, once, when the text that was set last holds no settings. For a moment at which the trace
+// runs: a host may start that after it has set the profile.
+void TraceProfileFault();
 // A text that does not parse changes nothing. Always 0.
 int32_t MergeChatEngineProfile(const char* text);
 int32_t MergeChatEngineProfile(JsonNode fragment);

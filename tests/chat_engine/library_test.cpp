@@ -90,6 +90,39 @@ TEST(Library, TracesWithoutAnEngine) {
   other->Release();
 }
 
+// Whoever listens hears it, also when the trace starts after the engine.
+TEST(Library, TracesAProfileWithoutSettings) {
+  const struct {
+    const char *profile, *fault;
+  } kCases[] = {{R"({"audioEngine": {"codec": "L16",}})", "the profile does not parse"},
+                {"", "the profile does not parse"},
+                {R"({"codec": "L16"})", "the profile has no \"audioEngine\""},
+                {R"({"audioEngine": {}})", nullptr},
+                {nullptr, nullptr}};
+  for (const auto& c : kCases) {
+    for (const bool trace_first : {true, false}) {
+      SCOPED_TRACE(testing::Message() << (c.profile ? c.profile : "none") << " " << trace_first);
+      Receiver receiver;
+      TraceService* service = Find<TraceService*()>("createTraceService")();
+      if (trace_first) service->StartTrace(&receiver, 4);
+      ChatEngine* engine =
+          Find<ChatEngine*(const char*, void*)>("createChatEngine")(c.profile, nullptr);
+      EXPECT_EQ(engine->InitAudio(nullptr), 0);
+      if (!trace_first) service->StartTrace(&receiver, 4);
+      service->Flush();
+      EXPECT_EQ(receiver.Count("the profile "), c.fault ? 1u : 0u);
+      if (c.fault) {
+        EXPECT_EQ(receiver.Count(c.fault), 1u);
+        engine->setObjectParameter("che.profile", c.profile);
+        service->Flush();
+        EXPECT_EQ(receiver.Count(c.fault), 2u) << "when it takes the place of another";
+      }
+      service->Release();
+      Find<void(ChatEngine*)>("destroyChatEngine")(engine);
+    }
+  }
+}
+
 TEST(Library, StartsVideoOnceAndKeepsItWithoutAudio) {
   ChatEngine* engine = Find<ChatEngine*(const char*, void*)>("createChatEngine")("{}", nullptr);
   EXPECT_EQ(engine->EnableVideo(), -1) << "audio comes first, and this was no attempt";

@@ -101,7 +101,10 @@ int32_t ChatEngineParameterHelper::setStringParameter(const char* key, const cha
 int32_t ChatEngineParameterHelper::setObjectParameter(const char* key, const char* json) {
   if (!key) return kNoSuchParameter;
   if (strcmp(key, "che.profile") == 0) {
-    if (json) SetChatEngineProfile(json);
+    if (json) {
+      SetChatEngineProfile(json);
+      TraceProfileFault();
+    }
     return kNoSuchParameter;  // hosts know this answer
   }
   JsonNode value(json);
