@@ -12,6 +12,7 @@
 #include "engine_profile/engine_profile.h"
 #include "modules/audio_device/audio_device_module.h"
 #include "system_wrappers/log_message.h"
+#include "system_wrappers/tick_time.h"
 
 namespace OrvanRTC {
 namespace {
@@ -477,8 +478,9 @@ void ChEBaseImpl::FollowDeviceChanges(SoundDirection* direction, int32_t next_ch
 void ChEBaseImpl::OnReportsDone() {
   std::lock_guard<CriticalSectionWrapper> guard(device_lock());
   if (ProfileUsesExternalAudioDevice()) return;
-  playout().KeepRunning();
-  recording().KeepRunning();
+  const int64_t now_ms = TickTime::NowMs();
+  playout().KeepRunning(now_ms);
+  recording().KeepRunning(now_ms);
 }
 
 void ChEBaseImpl::OnDeviceChange() {

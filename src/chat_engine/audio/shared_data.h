@@ -56,8 +56,8 @@ class ChESharedData {
   ProcessThread* process_thread_ = nullptr;
   int32_t audio_layer_ = 0;
   AudioDeviceModule* device_ = nullptr;  // one reference
-  SoundDirection playout_{SoundDirection::kPlayout, device_, &reporter_};
-  SoundDirection recording_{SoundDirection::kRecording, device_, &reporter_};
+  SoundDirection playout_{SoundDirection::kPlayout, device_, &reporter_, device_lock_.get()};
+  SoundDirection recording_{SoundDirection::kRecording, device_, &reporter_, device_lock_.get()};
   std::unique_ptr<AudioCodingModule> coding_;
   std::unique_ptr<OutputMixer> mixer_;
 };

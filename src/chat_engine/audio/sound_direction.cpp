@@ -99,6 +99,15 @@ int32_t SoundDirection::Start() {
   return error != 0 ? error : (device_->*kind_.start)();
 }
 
+int32_t SoundDirection::StartUnlocked() {
+  const int32_t error = (device_->*kind_.init)();
+  if (error != 0) return error;
+  device_lock_.Leave();
+  const int32_t result = (device_->*kind_.start)();
+  device_lock_.Enter();
+  return wanted && !Runs() ? result : 0;
+}
+
 int32_t SoundDirection::Stop() { return (device_->*kind_.stop)(); }
 
 std::string SoundDirection::DeviceId() const {
@@ -164,35 +173,40 @@ int32_t SoundDirection::Resume(bool chosen_is_there) {
   if (!chosen.empty()) {
     if (Select(chosen) != 0) {
       error = chosen_is_there ? kind_.not_opened : 0;
-    } else if (!wanted || (error = Start()) == 0) {
+    } else if (!wanted || (error = StartUnlocked()) == 0) {
       return 0;
     }
   }
   SelectDefault();
   chosen_device = chosen;
-  const int32_t default_error = wanted ? Start() : 0;
+  const int32_t default_error = wanted ? StartUnlocked() : 0;
   return error != 0 ? error : default_error;
 }
 
 bool SoundDirection::TakeFailure() {
   if (!wanted) return true;
   Stop();
-  return TickTime::NowMs() >= next_try_ms;
+  return next_try_ms == 0;
 }
 
-void SoundDirection::KeepRunning() {
+void SoundDirection::KeepRunning(int64_t now_ms) {
   constexpr int64_t kTryIntervalMs = 2000;
-  if (!wanted || Runs() || TickTime::NowMs() < next_try_ms) return;
+  if (!wanted || now_ms < next_try_ms) return;
+  if (Runs()) {
+    next_try_ms = 0;
+    return;
+  }
+  next_try_ms = now_ms + kTryIntervalMs;
   // When a chosen device came back, it may have failed, and the default one as well.
-  chosen_device.empty() || DeviceId() == chosen_device ? Start() : Resume(false);
-  next_try_ms = TickTime::NowMs() + kTryIntervalMs;
+  chosen_device.empty() || DeviceId() == chosen_device ? StartUnlocked() : Resume(false);
+  if (next_try_ms != 0) next_try_ms = TickTime::NowMs() + kTryIntervalMs;
 }
 
 int32_t SoundDirection::Change(const std::function<int32_t()>& select) {
-  const bool runs = Runs();
-  const bool start = runs || wanted;
+  const bool start = Runs() || wanted;
   const std::string old_device = DeviceId(), old_choice = chosen_device;
-  if (runs) {
+  next_try_ms = 0;
+  if (start) {
     report_.DebugInfo("%s device is modified while %s is active...", kind_.setter, kind_.stream);
     if (Stop() == -1) {
       return report_.Fail(kDeviceModuleFailed,

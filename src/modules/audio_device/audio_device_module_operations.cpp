@@ -138,6 +138,7 @@ int32_t AudioDeviceModuleImpl::PlayoutIsAvailable(bool* available) {
 int32_t AudioDeviceModuleImpl::InitPlayout() {
   if (!initialized_) return -1;
   buffer_->InitPlayout();
+  device().ClearPlayoutError();  // of the run before
   return Run(&Device::InitPlayout, kInitPlayoutFailed);
 }
 
@@ -157,6 +158,7 @@ int32_t AudioDeviceModuleImpl::RecordingIsAvailable(bool* available) {
 int32_t AudioDeviceModuleImpl::InitRecording() {
   if (!initialized_) return -1;
   buffer_->InitRecording();
+  device().ClearRecordingError();
   return Run(&Device::InitRecording, kInitRecordingFailed);
 }
 

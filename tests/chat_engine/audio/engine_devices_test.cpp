@@ -9,9 +9,11 @@
 #include <thread>
 #include <vector>
 
+#include "../../attempts.h"
 #include "chat_engine/file/audio_file.h"
 #include "engine_profile/engine_profile.h"
 #include "platform/sim_audio.h"
+#include "system_wrappers/tick_time.h"
 #include "whole_engine.h"
 
 namespace OrvanRTC {
@@ -351,10 +353,13 @@ TEST_F(EngineDevicesTest, RunsAgainAfterADeviceStoodStill) {
     int still_ms;
     int failing_call;  // after it
     bool unplugged;
+    int start_ms = 0;  // that it takes each time
   } kCases[] = {{"speakers", false, 700, 0, false},
                 {"speakers that fail when they are back", false, 700, 3, false},
                 {"a microphone for long", true, 3500, 0, false},
-                {"the only microphone is plugged in and fails", true, 0, 9, true}};
+                {"the only microphone is plugged in and fails", true, 0, 9, true},
+                {"speakers that are slow to start", false, 3500, 0, false, 1500},
+                {"a microphone that is slow to start", true, 700, 0, false, 2500}};
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.name);
     const char* const id = c.records ? "sim-microphone" : "sim-speakers";
@@ -364,6 +369,7 @@ TEST_F(EngineDevicesTest, RunsAgainAfterADeviceStoodStill) {
     AudioDeviceModule* const device = engine.impl->device();
     engine.base->RegisterAudioEngineObserver(&listener);
     ASSERT_EQ(engine.base->Init(), 0);
+    SimAudio_Fault(id, SIM_START_DELAY, c.start_ms);
     ASSERT_EQ(engine.base->StartPlayout(), 0);
     ASSERT_EQ(engine.base->StartSend(), 0);
     const auto moves = [&](int within_ms) {
@@ -400,6 +406,79 @@ TEST_F(EngineDevicesTest, RunsAgainAfterADeviceStoodStill) {
     SimAudio_Fault(id, SIM_NO_EVENTS, 0);
     engine.impl->OnReportsDone();
     EXPECT_FALSE(device->Playing() || device->Recording());
+  }
+}
+
+// The engine tries it again and again, as it may get well.
+TEST_F(EngineDevicesTest, HoldsNobodyUpWithAHeadsetThatIsSlowAndDead) {
+  enum Layer { kCoreAudio = 0, kWaveAudio = 1 };
+  const struct {
+    const char* name;
+    Layer layer;
+    bool plugged_in;  // during the call, else it dies in it
+    int start_ms;
+    int host_waits_ms;
+  } kCases[] = {{"plugged in", kCoreAudio, true, 2500, 200},
+                {"plugged in, and its driver hangs", kCoreAudio, true, 12000, 200},
+                {"dies", kCoreAudio, false, 2500, 200},
+                // Their thread can't be left alone with the driver.
+                {"older calls of the system", kWaveAudio, false, 12000, 12200}};
+  const auto headset = [](int fault, int value) {
+    SimAudio_Fault("slow-microphone", fault, value);
+    SimAudio_Fault("slow-speakers", fault, value);
+  };
+  const auto plug = [](int state) {
+    SimAudio_SetState("slow-microphone", state);
+    SimAudio_SetState("slow-speakers", state);
+  };
+  SimAudio_Add("slow-microphone", "Slow", 1, 48000, 1);
+  SimAudio_Add("slow-speakers", "Slow", 0, 48000, 2);
+  SimAudio_SetDefault(1, SIM_ROLE_COMMUNICATIONS, "slow-microphone");
+  SimAudio_SetDefault(0, SIM_ROLE_COMMUNICATIONS, "slow-speakers");
+  for (const auto& c : kCases) {
+    if (kIsRealTime && c.start_ms > 2500) continue;
+    const int host_waits_ms = c.host_waits_ms + (kIsRealTime ? 1500 : 0);
+    const int blocks_in_3_s = kIsRealTime ? 1 : 280;
+    for (int moment_ms = 4000; moment_ms < (kIsRealTime ? 4001 : 24000); moment_ms += 1700) {
+      SCOPED_TRACE(testing::Message() << c.name << ", after " << moment_ms << " ms");
+      Listener listener;
+      {
+        WholeEngine engine;
+        engine.base->RegisterAudioEngineObserver(&listener);
+        ASSERT_EQ(engine.hardware->SetAudioDeviceLayer(c.layer), 0);
+        AudioDeviceModule* const device = engine.impl->device();
+        plug(c.plugged_in ? SIM_UNPLUGGED : SIM_ACTIVE);
+        ASSERT_EQ(engine.base->Init(), 0);
+        ASSERT_EQ(engine.base->StartPlayout(), 0);
+        ASSERT_EQ(engine.base->StartSend(), 0);
+        headset(SIM_START_DELAY, c.start_ms);
+        headset(SIM_NO_EVENTS, 1);
+        plug(SIM_ACTIVE);
+        std::this_thread::sleep_for(std::chrono::milliseconds(moment_ms));
+
+        int64_t start_ms = TickTime::NowMs();
+        EXPECT_EQ(engine.hardware->SetRecordingDevice("sim-microphone", 2, false), 0);
+        EXPECT_EQ(engine.hardware->SetPlayoutDevice("sim-speakers"), 0);
+        EXPECT_LT(TickTime::NowMs() - start_ms, host_waits_ms);
+        const int32_t recorded = device->RecordedBlockCount();
+        const int32_t played = device->PlayoutRequestCount();
+        std::this_thread::sleep_for(std::chrono::milliseconds(3000));
+        EXPECT_GE(device->RecordedBlockCount() - recorded, blocks_in_3_s) << "it is left alone";
+        EXPECT_GE(device->PlayoutRequestCount() - played, blocks_in_3_s);
+        const std::string heard = listener.Take();
+        EXPECT_TRUE(c.layer == kWaveAudio || heard.find("1017") == heard.rfind("1017")) << heard;
+
+        engine.hardware->SetRecordingDevice(-1, 2, false);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1000));
+        start_ms = TickTime::NowMs();
+        EXPECT_EQ(engine.base->StopSend(), 0);
+        EXPECT_EQ(engine.base->StopPlayout(), 0);
+        EXPECT_LT(TickTime::NowMs() - start_ms, host_waits_ms);
+      }
+      headset(SIM_START_DELAY, 0);
+      headset(SIM_NO_EVENTS, 0);
+      std::this_thread::sleep_for(std::chrono::milliseconds(c.start_ms));  // until it is closed
+    }
   }
 }
 

@@ -120,6 +120,13 @@ int32_t AudioDeviceWindowsCore::Terminate() {
   StopRecording();
   StopPlayout();
   StopLoopback();
+  // Threads that still open a device get their two seconds: a host may unload the library now.
+  for (Direction* direction : {&playout_, &recording_, &loopback_}) {
+    for (const Direction::Ending& one : Ending(*direction)) {
+      const std::shared_ptr<CoreAudioStream> stream = one.stream.lock();
+      if (stream && stream->opening()) stream->Join();
+    }
+  }
   std::lock_guard guard(*lock_);
   initialized_ = false;
   speaker_initialized_ = false;

@@ -143,10 +143,16 @@ class AudioDeviceWindowsCore final : public WindowsSoundDevice,
     std::shared_ptr<CoreAudioStream> stream;
     // Asked to end and not known to have ended. Kept by their threads alone: a capture stream
     // holds the device.
-    std::vector<std::weak_ptr<CoreAudioStream>> ending;
+    struct Ending {
+      std::string id;  // of its endpoint
+      std::weak_ptr<CoreAudioStream> stream;
+    };
+    std::vector<Ending> ending;
     std::atomic<bool> initialized = false;
-    bool starting = false;
     std::atomic<bool> running = false;
+    // Held by a start, and taken before the device lock. A stop on another thread ends the start
+    // and waits for this.
+    const std::unique_ptr<CriticalSectionWrapper> start_lock = CriticalSectionWrapper::Create();
   };
 
   explicit AudioDeviceWindowsCore(Tracer trace);
@@ -172,6 +178,7 @@ class AudioDeviceWindowsCore final : public WindowsSoundDevice,
   int32_t Start(Direction& direction);
   int32_t Stop(Direction& direction);
   bool JoinEnding(Direction& direction);
+  std::vector<Direction::Ending> Ending(Direction& direction);
   static void SetInitialized(Direction& direction, std::shared_ptr<CoreAudioStream> stream,
                              const CoreAudioFormat& format);
   bool SetDspProperties() const;

@@ -8,6 +8,11 @@
 #include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
+namespace {
+
+constexpr int kMostOpening = 2;  // threads that wait for the same endpoint
+
+}  // namespace
 
 void AudioDeviceWindowsCore::SetInitialized(Direction& direction,
                                             std::shared_ptr<CoreAudioStream> stream,
@@ -18,19 +23,18 @@ void AudioDeviceWindowsCore::SetInitialized(Direction& direction,
 }
 
 int32_t AudioDeviceWindowsCore::Start(Direction& direction) {
+  std::lock_guard start_guard(*direction.start_lock);
   std::shared_ptr<CoreAudioStream> stream;
   {
     std::lock_guard guard(*lock_);
     if (!direction.initialized) return -1;
-    if (direction.starting || direction.running) return 0;
-    direction.starting = true;
+    if (direction.running) return 0;
     stream = direction.stream;
   }
   const bool started = JoinEnding(direction) && stream->Start();
   {
     std::lock_guard guard(*lock_);
     if (direction.stream != stream) return -1;  // stopped meanwhile
-    direction.starting = false;
     direction.running = started;
   }
   if (started) return 0;
@@ -42,30 +46,38 @@ int32_t AudioDeviceWindowsCore::Stop(Direction& direction) {
   std::shared_ptr<CoreAudioStream> stream;  // goes after the lock
   {
     std::lock_guard guard(*lock_);
-    if (!direction.initialized) return 0;
-    stream = std::move(direction.stream);
-    direction.ending.push_back(stream);
+    if (direction.initialized) {
+      stream = std::move(direction.stream);
+      direction.ending.push_back({direction.id, stream});
+    }
     direction.initialized = false;
-    direction.starting = false;
     direction.running = false;
   }
-  return JoinEnding(direction) ? 0 : -1;
+  const bool ended = !stream || stream->Stop();
+  std::lock_guard start_guard(*direction.start_lock);  // nothing of an old start comes later
+  return ended ? 0 : -1;
+}
+
+std::vector<AudioDeviceWindowsCore::Direction::Ending> AudioDeviceWindowsCore::Ending(
+    Direction& direction) {
+  std::lock_guard guard(*lock_);
+  std::erase_if(direction.ending, [](const auto& one) { return one.stream.expired(); });
+  return direction.ending;
 }
 
 // A thread that does not end in time stays in the list, and no other one starts before it has.
+// Those that still open their device move no sound, but each try would add one where that hangs.
 bool AudioDeviceWindowsCore::JoinEnding(Direction& direction) {
-  std::vector<std::weak_ptr<CoreAudioStream>> ending;
-  {
-    std::lock_guard guard(*lock_);
-    std::erase_if(direction.ending, [](const auto& stream) { return stream.expired(); });
-    ending = direction.ending;
-  }
+  const std::string id = EndpointId(direction);
   bool all_ended = true;
-  for (const auto& one : ending) {
-    const std::shared_ptr<CoreAudioStream> stream = one.lock();
-    if (stream && !stream->Stop()) all_ended = false;
+  int opening = 0;
+  for (const Direction::Ending& one : Ending(direction)) {
+    const std::shared_ptr<CoreAudioStream> stream = one.stream.lock();
+    if (!stream) continue;
+    if (!stream->Stop()) all_ended = false;
+    if (stream->opening() && one.id == id) ++opening;
   }
-  return all_ended;
+  return all_ended && opening < kMostOpening;
 }
 
 // Hosts ask these at any time. What runs or is about to is available; else the device opens and
@@ -182,11 +194,12 @@ int32_t AudioDeviceWindowsCore::StartLoopback() { return Start(loopback_); }
 int32_t AudioDeviceWindowsCore::StopLoopback() { return Stop(loopback_); }
 
 int32_t AudioDeviceWindowsCore::StartRecording() {
+  std::lock_guard start_guard(*recording_.start_lock);
   std::shared_ptr<MicrophoneVolumeThreads> volume;
   {
     std::lock_guard guard(*lock_);
     if (!recording_.initialized) return -1;
-    if (recording_.starting || recording_.running) return 0;
+    if (recording_.running) return 0;
     volume = microphone_volume_;
   }
   if (built_in_aec_ && !playout_.running) {
@@ -212,12 +225,12 @@ int32_t AudioDeviceWindowsCore::StopPlayout() {
 }
 
 int32_t AudioDeviceWindowsCore::StopRecording() {
+  int32_t result = Stop(recording_);
   std::shared_ptr<MicrophoneVolumeThreads> volume;
   {
     std::lock_guard guard(*lock_);
     volume = std::move(microphone_volume_);
   }
-  int32_t result = Stop(recording_);
   if (!volume) return result;
   if (!volume->Stop()) result = -1;
   if (built_in_aec_ && !ComSucceeded(trace_, dsp_->FreeStreamingResources())) result = -1;

@@ -136,6 +136,7 @@ class AudioDeviceWindowsWave final : public WindowsSoundDevice,
     std::atomic<bool> start_requested = false;
     std::atomic<bool> running = false;
     const std::unique_ptr<EventWrapper> started = EventWrapper::Create();
+    std::mutex start_lock;  // one waits at a time
 
     uint32_t last_ms = 0;  // when the thread worked on it; owned by the thread
   };

@@ -32,6 +32,7 @@ int32_t AudioDeviceWindowsWave::StartRecording() {
 template <typename Handle>
 int32_t AudioDeviceWindowsWave::Start(Direction<Handle>& direction, const char* timeout_text,
                                       const char* failure_text) {
+  std::lock_guard start_guard(direction.start_lock);
   {
     std::lock_guard guard(*lock_);
     if (!direction.initialized || !thread_) return -1;
@@ -40,15 +41,19 @@ int32_t AudioDeviceWindowsWave::Start(Direction<Handle>& direction, const char* 
     direction.start_requested = true;
   }
   const bool timed_out = direction.started->Wait(kStartTimeoutMs) == kEventTimeout;
-  if (direction.running) return 0;
   if (timed_out) {
-    direction.start_requested = false;
-    if constexpr (std::is_same_v<Handle, HWAVEOUT>) {
-      StopPlayout();
-    } else {
-      StopRecording();
+    // Once a driver that is late lets go of the lock: it may have started then, or somebody else
+    // may have stopped it, and opened the next device.
+    std::lock_guard guard(*lock_);
+    if (direction.start_requested) {
+      if constexpr (std::is_same_v<Handle, HWAVEOUT>) {
+        StopPlayout();
+      } else {
+        StopRecording();
+      }
     }
   }
+  if (direction.running) return 0;
   trace_.Error("%s", timed_out ? timeout_text : failure_text);
   return -1;
 }

@@ -5,7 +5,7 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr uint32_t kStartTimeoutMs = 1000;
+constexpr uint32_t kStartTimeoutMs = 3000;  // some headsets have to wake up
 constexpr uint32_t kEventTimeoutMs = 500;
 constexpr uint32_t kSecondLookMs = 50;
 constexpr int kRates[] = {48000, 44100, 16000, 96000, 32000, 8000};
@@ -60,13 +60,13 @@ ComPointer<IAudioClient> OpenCoreAudioClient(Tracer trace, IMMDevice& endpoint, 
 bool CoreAudioStream::RunOnce(void* stream) {
   auto* self = static_cast<CoreAudioStream*>(stream);
   self->Run();
-  self->running_ = false;
+  self->state_ = kEnded;
   self->started_->Set();  // whoever still waits for the start need not wait any longer
   return false;
 }
 
 void CoreAudioStream::ReportStarted() {
-  running_ = true;
+  state_ = kRunning;
   started_->Set();
 }
 
@@ -101,17 +101,25 @@ bool CoreAudioStream::Start() {
       return false;
     }
   }
-  return started_->Wait(kStartTimeoutMs) == kEventSignaled && running_;
+  return started_->Wait(kStartTimeoutMs) == kEventSignaled && state_ == kRunning;
 }
 
 bool CoreAudioStream::Stop() {
-  ThreadWrapper* thread = nullptr;
   {
     std::lock_guard guard(*thread_lock_);
     stopping_ = true;
-    thread = thread_.get();
   }
   wake_up_->Set();
+  started_->Set();
+  return opening() || Join();
+}
+
+bool CoreAudioStream::Join() {
+  ThreadWrapper* thread = nullptr;
+  {
+    std::lock_guard guard(*thread_lock_);
+    thread = thread_.get();
+  }
   if (!thread || thread->Stop()) return true;
   given_up_ = true;
   trace_.Error("failed to close down %s", ThreadName());

@@ -37,10 +37,15 @@ class CoreAudioStream : public std::enable_shared_from_this<CoreAudioStream> {
  public:
   virtual ~CoreAudioStream() = default;
 
-  // Once. False when the thread does not report within a second that sound moves; call Stop then.
+  // Once. False when the thread does not report within three seconds that sound moves, or when
+  // somebody stops it; call Stop then.
   bool Start();
-  // False when it does not end within two seconds. True also when it never ran.
+  // False when it does not end within two seconds. True also when it never ran, and at once while
+  // the system still opens its device: it ends after that, and moves no sound.
   bool Stop();
+  // Waits for the end in any case, as long.
+  bool Join();
+  bool opening() const { return state_ == kOpening; }
   virtual const char* ThreadName() const = 0;
   virtual const char* Purpose() const = 0;  // of the thread, for the trace
 
@@ -62,10 +67,12 @@ class CoreAudioStream : public std::enable_shared_from_this<CoreAudioStream> {
   const std::unique_ptr<EventWrapper> wake_up_ = EventWrapper::Create();
 
  private:
+  enum State { kOpening, kRunning, kEnded };
+
   static bool RunOnce(void* stream);
 
   const std::unique_ptr<EventWrapper> started_ = EventWrapper::Create();
-  std::atomic<bool> running_ = false;
+  std::atomic<State> state_ = kOpening;
   std::atomic<bool> stopping_ = false;
   std::atomic<bool> given_up_ = false;
   const std::unique_ptr<CriticalSectionWrapper> thread_lock_ = CriticalSectionWrapper::Create();

@@ -82,13 +82,32 @@ TEST_F(CoreAudioDevice, SlowStartFailsAndTheNextOneWorks) {
     const auto start = [&] {
       return endpoint[4] == 's' ? call.StartPlayout() : call.StartRecording();
     };
-    SimAudio_Fault(endpoint, SIM_START_DELAY, 1500);
+    SimAudio_Fault(endpoint, SIM_START_DELAY, 3500);
     EXPECT_EQ(-1, start());
     SimAudio_Fault(endpoint, SIM_START_DELAY, 0);
     EXPECT_FALSE(call.device->Playing() || call.device->Recording());
     EXPECT_EQ(0, start());
     EXPECT_TRUE(CoreCall::WaitFor(
         endpoint[4] == 's' ? call.transport.played_blocks : call.transport.recorded_blocks, 5));
+  }
+}
+
+// As when the user takes another microphone while the engine still waits for the first one.
+TEST_F(CoreAudioDevice, AStartThatWasStoppedDoesNotEndTheNextOne) {
+  CoreCall call;
+  for (int round = 0; round < 20; ++round) {
+    SimAudio_Fault("sim-microphone", SIM_START_DELAY, 100);
+    ASSERT_EQ(0, call.device->InitRecording());
+    std::thread starts([&] { call.device->StartRecording(); });
+    SleepMs(round);
+    EXPECT_EQ(0, call.device->StopRecording());
+    SimAudio_Fault("sim-microphone", SIM_START_DELAY, 0);
+    EXPECT_EQ(0, call.StartRecording());
+    starts.join();
+    EXPECT_TRUE(call.device->Recording());
+    call.device->StopRecording();
+    // The thread of the first one holds the device until the microphone is open.
+    for (int i = 0; i < 4000 && call.device.use_count() > 1; ++i) SleepMs(5);
   }
 }
 
