@@ -20,6 +20,7 @@ namespace {
 constexpr int32_t kMaxAnalysis = 256;
 constexpr int32_t kEnergyGainBlock = 200;  // from here on the energy of the output is corrected
 constexpr float kSmallestStatistic = 1e-6f;
+constexpr int32_t kSteadyBlocks = 200;  // without a gap, before what is taken for noise counts
 
 // Up to 4000 Hz the spectrum of a voice stands out from the noise, if only a little.
 constexpr int32_t kFirstVoiceBin = 3, kLastVoiceBin = 63;
@@ -176,6 +177,7 @@ class Suppressor {
   int32_t talker_level_ = 0;
   int32_t voice_ = 0;  // of late, Q14
   float snr_statistic_ = 0, noise_statistic_ = 0;
+  int32_t doubtful_blocks_ = kSteadyBlocks;  // still to come before the noise counts
 };
 
 void Suppressor::Process(const int16_t* band, int16_t* out_band) {
@@ -350,13 +352,14 @@ int32_t Suppressor::EnergyGain(const int16_t* samples) const {
 
 void Suppressor::UpdateStatistics() {
   constexpr int32_t kFirstBin = 8, kLastBin = 95;
-  float left = 0, noise_left = 0, noise_sum = 0;
+  float sum = 0, left = 0, noise_left = 0, noise_sum = 0;
   for (int32_t i = kFirstBin; i <= std::min(kLastBin, spectrum_.bins - 1); ++i) {
     constexpr float kUnit = 1.0f / (1 << kMagnitudeQ);
     const float magnitude = static_cast<float>(spectrum_.magnitude[i]) * kUnit;
     const float noise = static_cast<float>(noise_[i]) * kUnit;
     const float ratio = std::min(8.0f, magnitude / (noise + 0.0001f));
     const float gained = noise * static_cast<float>(gain_[i]) / kQ14One;
+    sum += magnitude * magnitude;
     noise_sum += noise * noise;
     noise_left += gained * gained;
     left += gained * gained * ratio * ratio;
@@ -364,7 +367,14 @@ void Suppressor::UpdateStatistics() {
   constexpr float kOld = 0.99f, kNew = 0.00999999f;
   snr_statistic_ =
       std::max(kOld * snr_statistic_ + kNew * left / (noise_sum + 0.0001f), kSmallestStatistic);
-  if (snr_statistic_ < 1) {
+  // Noise that has gaps was a voice, as when somebody comes in the middle of a word, or has ended.
+  constexpr float kGap = 0.1f, kForget = 0.9f;
+  if (sum < kGap * noise_sum) {
+    doubtful_blocks_ = kSteadyBlocks;
+    noise_statistic_ = std::max(kForget * noise_statistic_, kSmallestStatistic);
+  } else if (doubtful_blocks_ > 0) {
+    --doubtful_blocks_;
+  } else if (snr_statistic_ < 1) {
     noise_statistic_ = std::max(kOld * noise_statistic_ + kNew * noise_left, kSmallestStatistic);
   }
 }

@@ -14,7 +14,8 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr int32_t kDelay = 96;  // samples of a band at 16 kHz
+constexpr int32_t kDelay = 96;    // samples of a band at 16 kHz
+constexpr int32_t kNoNoise = 39;  // the lowest score
 
 class NoiseSuppressionTest : public testing::Test {
  protected:
@@ -213,13 +214,50 @@ TEST_F(NoiseSuppressionTest, ScoresWhatItHears) {
   int32_t last = 276;
   for (const std::vector<int16_t>& in : {speech, Sum(speech, noise), noise}) {
     Start(16000, 1);
-    EXPECT_EQ(suppression_->noise_score(), 39) << "nothing heard yet";
+    EXPECT_EQ(suppression_->noise_score(), kNoNoise) << "nothing heard yet";
     Run(in);
     EXPECT_LT(suppression_->snr_score(), last - 20);
     last = suppression_->snr_score();
   }
   EXPECT_GT(suppression_->noise_score(), 60);
   EXPECT_EQ(suppression_->speech_probability(), -4);
+}
+
+// Otherwise a group would hear him too quiet from then on.
+TEST_F(NoiseSuppressionTest, TakesNoWordForNoiseInWhichSomebodyComes) {
+  for (const char* language : {"en", "fr", "it"}) {
+    const std::vector<int16_t> speech = RecordedSpeech(language, 60);
+    for (const bool has_exact_pauses : {false, true}) {
+      for (int second = 0; second < 45; second += 5) {
+        auto word = speech.begin() + second * 16000;
+        while (Power({word, word + 800}) < 1000 * 1000) word += 160;
+        Start(16000, 2);
+        int32_t most = 0;
+        for (int i = 0; i < 1000; ++i, word += 160) {
+          std::vector<int16_t> said(word, word + 160);
+          if (has_exact_pauses && Power(said) < 100 * 100) said.assign(160, 0);
+          Run(said);
+          most = std::max(most, suppression_->noise_score());
+        }
+        EXPECT_EQ(most, kNoNoise) << language << ", " << has_exact_pauses << ", " << second;
+      }
+    }
+  }
+}
+
+TEST_F(NoiseSuppressionTest, ScoresNoiseUntilItEnds) {
+  const std::vector<int16_t> speech = RecordedSpeech("en", 10);
+  const std::vector<int16_t> fan = WhiteNoise(1800, 64000);
+  Start(16000, 2);
+  Run(fan);
+  const int32_t score = suppression_->noise_score();
+  EXPECT_GT(score, 100);
+  Run(std::vector<int16_t>(160000));  // a muted microphone
+  EXPECT_EQ(suppression_->noise_score(), score);
+  Run(Sum({speech.begin(), speech.begin() + 64000}, fan));
+  EXPECT_GE(suppression_->noise_score(), score);
+  Run({speech.begin() + 64000, speech.end()});  // he speaks on
+  EXPECT_EQ(suppression_->noise_score(), kNoNoise);
 }
 
 TEST_F(NoiseSuppressionTest, DigitalSilenceTeachesNothing) {
