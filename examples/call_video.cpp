@@ -17,15 +17,15 @@ constexpr size_t kSparePictures = 1;
 constexpr double kCareSeconds = 2;
 constexpr int kScreenDevice = 2048;  // of setCaptureDevice
 
-// The engine marks a window that is shared.
+// The engine marks a window that is shared, with a pen whose middle lies on the outermost pixels.
 void DrawFrame(Picture* picture) {
-  constexpr int kSide = 5;
+  constexpr int kLeftAndTop = 5, kRightAndBottom = 6;
   constexpr uint8_t kDarkGrey = 49;
   for (int y = 0; y < picture->height; ++y) {
     uint8_t* const row = &picture->y[static_cast<size_t>(y) * static_cast<size_t>(picture->width)];
-    const bool is_edge = y < kSide || y >= picture->height - kSide;
-    std::fill_n(row, is_edge ? picture->width : kSide, kDarkGrey);
-    std::fill_n(row + picture->width - kSide, kSide, kDarkGrey);
+    const bool is_edge = y < kLeftAndTop || y >= picture->height - kRightAndBottom;
+    std::fill_n(row, is_edge ? picture->width : kLeftAndTop, kDarkGrey);
+    std::fill_n(row + picture->width - kRightAndBottom, kRightAndBottom, kDarkGrey);
   }
 }
 
@@ -127,7 +127,9 @@ void CallVideo::Draw(int64_t number, uint32_t user, bool is_window, Picture* pic
 }
 
 bool CallVideo::SharesWindow(uint32_t uid) const {
-  return settings_.changes.ValueAt(SecondsNow() - call_begin_, uid, "source") == "window";
+  return std::ranges::any_of(settings_.changes.All(), [uid](const CallChange& change) {
+    return change.user == uid && change.value == "window";
+  });
 }
 
 void CallVideo::ShowScene(int64_t number) {
@@ -314,16 +316,23 @@ void CallVideo::Look() {
     guard.unlock();
     const auto& [uid, picture] = received;
     const int number = ReadPictureNumber(picture);
-    const bool is_window = SharesWindow(uid);
-    Draw(number, uid, is_window, &original);
-    if (is_window || SharesScreen(uid)) original = AsOnScreen(original);
-    if (is_window) DrawFrame(&original);
-    double difference = LumaDifference(picture, original), enlarged_difference = difference;
-    if (picture.width != original.width || picture.height != original.height) {
-      Resize(ViewOf(original), picture.width, picture.height, &resized);
-      difference = LumaDifference(picture, resized);
-      Resize(ViewOf(picture), original.width, original.height, &resized);
-      enlarged_difference = LumaDifference(original, resized);
+    // For a moment after a change the former source is still seen: the nearer one counts.
+    double difference = 1e9, enlarged_difference = 1e9;
+    for (const bool is_window : {false, true}) {
+      if (is_window && !SharesWindow(uid)) continue;
+      Draw(number, uid, is_window, &original);
+      if (is_window || SharesScreen(uid)) original = AsOnScreen(original);
+      if (is_window) DrawFrame(&original);
+      double same_size = LumaDifference(picture, original), enlarged = same_size;
+      if (picture.width != original.width || picture.height != original.height) {
+        Resize(ViewOf(original), picture.width, picture.height, &resized);
+        same_size = LumaDifference(picture, resized);
+        Resize(ViewOf(picture), original.width, original.height, &resized);
+        enlarged = LumaDifference(original, resized);
+      }
+      if (same_size > difference) continue;
+      difference = same_size;
+      enlarged_difference = enlarged;
     }
     Seen& seen = seen_[uid];
     if (SecondsNow() >= judged_from_) {

@@ -95,7 +95,7 @@ class CallVideo final : public OrvanRTC::HostVideoTransport, public OrvanRTC::Vi
   void Draw(int64_t number, uint32_t user, bool is_window, Picture* picture) const;
   // The whole screen, all the time.
   bool SharesScreen(uint32_t uid) const { return settings_.screens >> (uid - 1) & 1; }
-  bool SharesWindow(uint32_t uid) const;  // at this moment
+  bool SharesWindow(uint32_t uid) const;  // at some time
   std::vector<uint32_t> Others() const;
   void ShowScene(int64_t number);
   void ChangeScene();

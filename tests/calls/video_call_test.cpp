@@ -86,6 +86,9 @@ INSTANTIATE_TEST_SUITE_P(
         // Gone for so long that the others forget the user.
         Scenario{"VideoComesBack", "--seconds 14 --change 3:2:off --change 10:2:on", "", "H.264",
                  40, 7},
+        // A page that has become sharp, and what his camera sees right behind it.
+        Scenario{"SharedWindow", "--seconds 10 --last 6 --change 1:2:share --change 8:2:on", "",
+                 "H.264", 40, 10},
         // Large and small views, one who shows the screen, and one who goes and comes back.
         Scenario{"FourUsers",
                  "--users 4 --seconds 14 --source camera,screen,camera --change 3:4:off "
