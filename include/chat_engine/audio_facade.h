@@ -17,10 +17,10 @@ namespace OrvanRTC {
 
 class HostAudioTransport {
  public:
-  // One packet for all remote users. sequence_number goes back into receivePacket there. Capture
-  // waits for the answer, so only queue the packet here. What other software needs to understand
-  // the data is in README.md. frame_kind: 1 speech; in DTX mode 2 also 0 for a pause (without data)
-  // or a keep-alive.
+  // One packet for all remote users: some 60 bytes with SILKWB, up to 1287 with L16 and redundancy.
+  // sequence_number goes back into receivePacket there. Capture waits for the answer, so only queue
+  // the packet here. What other software needs to understand the data is in README.md. frame_kind:
+  // 1 speech; in DTX mode 2 also 0 for a pause (without data) or a keep-alive.
   virtual int32_t SendAudioPacket(const uint8_t* data, uint32_t length, uint8_t payload_type,
                                   int32_t frame_kind, uint32_t timestamp,
                                   uint16_t sequence_number) = 0;

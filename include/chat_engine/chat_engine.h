@@ -100,7 +100,8 @@ class HostTraceReceiver {
 };
 
 // Switches the process's trace on and off; works without an engine. The filter has a bit for each
-// level: 1 information, 2 warnings, 4 errors, 8 fatal errors, 16 calls, 4096 details.
+// level: 1 information, 2 warnings, 4 errors, 8 fatal errors, 16 calls, 4096 details. A healthy
+// start writes some errors, too.
 class TraceService {
  public:
   virtual void Release() = 0;  // no line is delivered afterwards

@@ -13,7 +13,7 @@ namespace OrvanRTC {
 // receiving engine needs every field but the last two.
 struct VideoPacketInfo {
   const uint8_t* data;  // valid during the call
-  uint16_t length;
+  uint16_t length;      // the engine sends at most 1384
   uint32_t frame_number;
   uint8_t packet_count;  // packets in this frame
   uint8_t packet_index;

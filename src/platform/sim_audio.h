@@ -17,7 +17,9 @@ extern "C" {
    n frames of the speakers holds 2 * n samples, left and right in turn.
    What is written to a microphone waits until it is recorded, and speakers keep some
    seconds for their listener: write in real time, from the start of the call on, and
-   read away what is old, or voices seem late. */
+   read away what is old, or voices seem late.
+   Nobody is told of a new default device: set it before the state of the device that
+   is plugged in or out with it. */
 enum { SIM_ACTIVE = 1, SIM_DISABLED = 2, SIM_NOT_PRESENT = 4, SIM_UNPLUGGED = 8 };
 enum { SIM_ROLE_CONSOLE = 0, SIM_ROLE_COMMUNICATIONS = 2 };
 enum {                     /* faults; value 0 ends each */
