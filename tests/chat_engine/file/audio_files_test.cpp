@@ -273,14 +273,20 @@ TEST_F(AudioFilesTest, DamagedFilesEnd) {
   }
 }
 
-// In place of the samples, or behind them.
+// In place of the samples, or behind them. A search through the zeros takes over twenty times as
+// long as reading them.
 TEST_F(AudioFilesTest, ZerosHoldNobodyUp) {
   const Samples second(16000, 1000);
   const auto writer = CreateWavFileWriter();
   ASSERT_TRUE(writer->Open(Path("tail.wav").c_str(), 16000, 1));
   WriteAll(writer.get(), second, 160);
   writer->Close();
+  const std::vector<char> bytes = Bytes("tail.wav");
   std::filesystem::resize_file(Path("tail.wav"), 50'000'000);
+  const double plain_start_us = CpuMicroseconds();
+  std::ifstream file(Path("tail.wav"), std::ios::binary);
+  for (char part[8]; file.read(part, sizeof(part));) {
+  }
   const double start_us = CpuMicroseconds();
   const auto reader = CreateMediaFileReader();
   ASSERT_TRUE(reader->Open(Path("tail.wav").c_str()));
@@ -289,14 +295,12 @@ TEST_F(AudioFilesTest, ZerosHoldNobodyUp) {
     EXPECT_EQ(second, ReadAll(reader.get()));
     EXPECT_TRUE(reader->Rewind());
   }
-  for (const size_t header_bytes : {12, 36}) {
-    std::filesystem::copy_file(Path("tail.wav"), Path("cut.wav"),
-                               std::filesystem::copy_options::overwrite_existing);
-    std::filesystem::resize_file(Path("cut.wav"), header_bytes);
+  for (const ptrdiff_t header_bytes : {12, 36}) {
+    SetBytes("cut.wav", {bytes.begin(), bytes.begin() + header_bytes});
     std::filesystem::resize_file(Path("cut.wav"), 50'000'000);
     EXPECT_FALSE(reader->Open(Path("cut.wav").c_str())) << header_bytes;
   }
-  EXPECT_LT(CpuMicroseconds() - start_us, 1e6);
+  EXPECT_LT(CpuMicroseconds() - start_us, 15 * (start_us - plain_start_us));
 }
 
 // /dev/full takes no byte; a file that may not grow stands for a disk that fills up.

@@ -4,6 +4,7 @@
 
 #include <chat_engine/video_engine.h>
 
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <deque>
@@ -29,6 +30,11 @@ class PacketLoop : public HostVideoTransport {
   // Brings packets back until End.
   void Begin(VideoEngine* engine) {
     loop_ = std::thread([this, engine] { Run(engine); });
+  }
+  // Until all packets have come back: on a busy machine those of many pictures would pile up.
+  void AwaitPackets() {
+    std::unique_lock<std::mutex> guard(lock_);
+    all_back_.wait_for(guard, std::chrono::seconds(20), [this] { return packets_.empty(); });
   }
   // Pictures that are being decoded still come.
   void End() {
@@ -65,6 +71,7 @@ class PacketLoop : public HostVideoTransport {
   void Run(VideoEngine* engine) {
     std::unique_lock<std::mutex> guard(lock_);
     while (!stop_) {
+      if (packets_.empty()) all_back_.notify_all();
       ready_.wait(guard, [this] { return stop_ || !packets_.empty(); });
       if (stop_) return;
       LoopedPacket packet = std::move(packets_.front());
@@ -87,7 +94,7 @@ class PacketLoop : public HostVideoTransport {
   const int users_;
   std::thread loop_;
   std::mutex lock_;
-  std::condition_variable ready_;
+  std::condition_variable ready_, all_back_;
   std::deque<LoopedPacket> packets_;
   bool stop_ = false;
 };

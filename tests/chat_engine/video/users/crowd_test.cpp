@@ -72,6 +72,7 @@ TEST(Crowd, PicturesGoOnWhileUsersComeAndGo) {
     for (int i = 0; i < 1500 && pictures[user] < before + 5; ++i) {
       loop.Push(176, 144, 50);
       std::this_thread::sleep_for(milliseconds(20));
+      loop.AwaitPackets();
     }
     EXPECT_GE(pictures[user], before + 5) << user;
   }
@@ -96,6 +97,7 @@ TEST(Crowd, ABlockingHostHoldsUpNobodyElse) {
     for (int i = 0; i < 300 && !condition(); ++i) {
       loop.Push(64, 48, 50);
       std::this_thread::sleep_for(milliseconds(20));
+      loop.AwaitPackets();
     }
     return condition();
   };

@@ -2,6 +2,7 @@
 #include "modules/video_coding/codecs/vp8/vp8_encoder_impl.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <string>
@@ -580,8 +581,9 @@ TEST(YuvTestInputTest, CutsPicturesOutOfTheFile) {
     std::fclose(file);
   };
   constexpr int kPictureBytes = 72;
-  const std::string path = testing::TempDir() + "./clip_8x6.yuv";
-  const std::string unsized = testing::TempDir() + "clip.yuv";
+  const std::string clip = testing::TempDir() + "./" + std::to_string(getpid()) + "_clip";
+  const std::string path = clip + "_8x6.yuv";
+  const std::string unsized = clip + ".yuv";
   write(path, 2 * kPictureBytes + 10);  // and a piece of a third
   write(unsized, kPictureBytes);
 
