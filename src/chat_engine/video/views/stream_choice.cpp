@@ -106,10 +106,7 @@ void VideoEngineImpl::WatchWay(uint32_t uid, const VideoPacketInfo& packet, int6
     }
   }
   const std::optional<bool> is_group = IsGroup();
-  std::vector<StreamChoice::Sender> senders = ListSenders();
-  for (StreamChoice::Sender& sender : senders) {
-    sender.lost_percent = unpacker_->GetUserLossPercent(sender.uid);
-  }
+  const std::vector<StreamChoice::Sender> senders = ListSenders();
   const int32_t layout = participants_.GetLayoutType();
   std::vector<StreamChoice::Wish> wishes;
   {

@@ -20,7 +20,9 @@ namespace OrvanRTC {
 // Without a lock of its own. Times are in ms.
 class StreamChoice {
  public:
-  struct Sender : IncomingWay::Sender {
+  struct Sender {
+    uint32_t uid = 0;
+    int32_t stream = 0;      // 1: the small one
     int32_t view_width = 0;  // of the window with his pictures; 0: not known yet
     int32_t view_height = 0;
     int64_t decoded_ms = 0;  // when his last picture was; 0: none yet
@@ -78,7 +80,7 @@ class StreamChoice {
     // Pictures that never come whole follow the way of somebody else.
     others_watch_ = is_group != false && (others_watch_ || any_other);
     if (others_watch_) is_group = true;
-    way_.Judge(std::vector<IncomingWay::Sender>(senders.begin(), senders.end()), is_group, now_ms);
+    way_.Judge(is_group, now_ms);
     const size_t before = std::exchange(
         most_large_streams_, way_.IsNarrow() ? 0 : MoreLargeStreams(senders.size(), now_ms));
     std::vector<Wish> wishes;

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
+#include <cstdint>
 #include <deque>
 #include <optional>
 #include <random>
@@ -18,51 +20,52 @@
 namespace OrvanRTC {
 namespace {
 
-// Looked at once a second: '-' little is lost, 'x' much, 'X' most of the packets, 'q' the same with
-// hardly a queue, '.' nothing any more, 'o' there is no large stream. The outcome has a '1' where
-// small streams are asked for.
-TEST(NarrowWay, TakesSmallStreamsForAWhile) {
-  const auto times = [](const char* part, int count) {
-    std::string text;
-    for (int i = 0; i < count; ++i) text += part;
-    return text;
-  };
-  const struct {
-    const char* name;
-    std::string losses, outcome;
-  } cases[] = {
-      {"wide", "--x--x-ox--", "00000000000"},
-      {"narrow", "--xx" + times("o", 20) + "----", "0001" + times("1", 19) + "00000"},
-      {"far too narrow", "--X" + times("o", 20) + "--", "001" + times("1", 19) + "000"},
-      {"still narrow: twice as long", "xx" + times("o", 20) + "xx" + times("o", 40) + "--",
-       "01" + times("1", 19) + "001" + times("1", 39) + "000"},
-      {"narrow again much later",
-       "xx" + times("o", 20) + times("-", 70) + "xx" + times("o", 20) + "--",
-       "01" + times("1", 19) + "0" + times("0", 70) + "01" + times("1", 19) + "000"},
-      {"still narrow, with hardly a queue", "qqq" + times(".", 20) + "qqq",
-       "001" + times("1", 19) + "0001"},
-  };
-  for (const auto& one : cases) {
-    NarrowWay way;
-    std::string outcome;
-    for (size_t i = 0; i < one.losses.size(); ++i) {
-      const char loss = one.losses[i];
-      const bool most = loss == 'X' || loss == 'q';
-      way.Update({.count = loss == 'o' ? 0 : 2,
-                  .lost_percent = loss == 'x' ? 30 : 10,
-                  .missing_percent = most          ? 60
-                                     : loss == '.' ? 0
-                                                   : 20,
-                  .queued_ms = loss == 'X' ? 200
-                               : most      ? 50
-                                           : 100,
-                  .senders = 2,
-                  .received_kbps = 200},
-                 static_cast<int64_t>(1000 * i));
-      outcome += way.IsNarrow() ? '1' : '0';
+// A way has room for so many steps: 0 to 4 for that many of the frame rates, 5 for all small
+// pictures, 6 for the large streams. It is full when more comes.
+class Ladder {
+ public:
+  void Pass(double seconds, int room) {
+    for (const int64_t end_ms = now_ms_ + std::llround(1000 * seconds); now_ms_ < end_ms;
+         now_ms_ += NarrowWay::kIntervalMs) {
+      const bool is_full = Step() > room;
+      tries_ += Step() > last_step_;
+      last_step_ = Step();
+      way_.Update({.expected = 20,
+                   .lost = is_full ? 8 : 0,
+                   .wait_ms = is_full ? 250 : 0,
+                   .kbps = room < 5 ? 55 : 200},
+                  now_ms_);
     }
-    EXPECT_EQ(outcome, one.outcome) << one.name;
   }
+  int Step() const {
+    if (!way_.IsNarrow()) return 6;
+    return way_.FrameRate() ? std::min(*way_.FrameRate(), 4) : 5;
+  }
+  int TakeTries() { return std::exchange(tries_, 0); }
+
+ private:
+  NarrowWay way_;
+  int64_t now_ms_ = 1000;
+  int last_step_ = 6, tries_ = 0;
+};
+
+TEST(NarrowWay, TriesMoreAfterRestsThatGrow) {
+  Ladder call;
+  call.Pass(20, 6);
+  EXPECT_EQ(call.Step(), 6);
+  call.Pass(2, 3);
+  EXPECT_EQ(call.Step(), 3) << "at once what has come through";
+  call.Pass(120, 5);
+  EXPECT_EQ(call.Step(), 5);
+  EXPECT_LE(call.TakeTries(), 6) << "two to all small pictures, and few of the large ones";
+  call.Pass(200, 6);
+  EXPECT_EQ(call.Step(), 6);
+  call.TakeTries();
+  // The long rests are forgotten once it has held.
+  call.Pass(400, 6);
+  call.Pass(5, 3);
+  call.Pass(20, 6);
+  EXPECT_EQ(call.Step(), 6) << "soon after a bad moment";
 }
 
 // Two others talk and send pictures over a way whose queue holds 300 ms.
@@ -72,9 +75,7 @@ TEST(NarrowWay, AsksForAsManyPicturesAsFitBesideTheVoice) {
   const struct {
     int kbps, later_kbps;  // from the third minute on
     int least, most;       // pictures a second at the end; 6: all, 15: those of the large streams
-    int senders = 2;       // one more, whose small stream never comes
-  } cases[] = {
-      {60, 60, 0, 0}, {60, 60, 0, 0, 3}, {100, 100, 2, 3}, {130, 130, 3, 6}, {100, 1000, 15, 15}};
+  } cases[] = {{60, 60, 0, 0}, {100, 100, 2, 3}, {130, 130, 3, 6}, {100, 1000, 15, 15}};
   for (const auto& one : cases) {
     NarrowWay way;
     double queued_ms = 0;
@@ -87,12 +88,10 @@ TEST(NarrowWay, AsksForAsManyPicturesAsFitBesideTheVoice) {
       queued_ms = std::clamp(queued_ms + 500 * (offered / width - 1), 0.0, kQueueMs);
       const bool is_full = lost > 0 && queued_ms == kQueueMs;
       if (i > 10) full += is_full;
-      way.Update({.count = 2,
-                  .lost_percent = is_full ? static_cast<int32_t>(60 * lost) : 0,
-                  .missing_percent = is_full ? static_cast<int32_t>(100 * lost) : 0,
-                  .queued_ms = static_cast<int64_t>(queued_ms),
-                  .senders = one.senders,
-                  .received_kbps = static_cast<int32_t>((offered - kVoiceKbps) * (1 - lost))},
+      way.Update({.expected = 20,
+                  .lost = is_full ? static_cast<int32_t>(20 * lost + 0.5) : 0,
+                  .wait_ms = static_cast<int64_t>(queued_ms),
+                  .kbps = static_cast<int32_t>((offered - kVoiceKbps) * (1 - lost) / 2)},
                  500 * i);
     }
     EXPECT_GE(pictures, one.least) << one.kbps;
@@ -154,14 +153,10 @@ class Group {
       const int count = stream ? 1 : 5;
       for (int index = 0; index < count; ++index) {
         const size_t bytes = stream ? 350 : way.packet_bytes;
-        ++sent_;
         const uint16_t number = numbers_[i][stream]++;
         const bool leaves = i > 0 || random_() % 100 >= static_cast<unsigned>(way.lost_of_first);
         const bool comes = leaves && Carry(static_cast<double>(bytes), way);
-        if (!comes && !(i == 0 && way.spares_first)) {
-          ++lost_;
-          continue;
-        }
+        if (!comes && !(i == 0 && way.spares_first)) continue;
         const int64_t arrives_ms = now_ms_ + way.delay_ms + static_cast<int64_t>(queued_ms_);
         on_way_.push_back({static_cast<uint32_t>(i + 1),
                            {stream, number, index, static_cast<uint32_t>(90 * now_ms_)},
@@ -173,7 +168,7 @@ class Group {
          on_way_.pop_front()) {
       const OnWay& due = on_way_.front();
       if (incoming_.OnPacket(due.uid, due.packet, due.bytes, now_ms_)) {
-        Judge(way);
+        incoming_.Judge(way.is_group, now_ms_);
       }
     }
     narrow_ms_ += incoming_.IsNarrow();
@@ -181,23 +176,11 @@ class Group {
   int32_t StreamOf(int sender, const Way& way) const {
     return way.small || incoming_.IsNarrow() || (way.one_large && sender > 0) ? 1 : 0;
   }
-  void Judge(const Way& way) {
-    std::vector<IncomingWay::Sender> all;
-    lost_percent_ = (lost_percent_ + 100 * lost_ / std::max(sent_, 1)) / 2;
-    sent_ = lost_ = 0;
-    for (const uint32_t uid : {1, 2, 3}) {
-      const int32_t stream = StreamOf(static_cast<int>(uid) - 1, way);
-      all.push_back({uid, stream, uid == 3 ? 0 : lost_percent_});
-    }
-    incoming_.Judge(all, way.is_group, now_ms_);
-  }
-
   std::minstd_rand random_;
   std::deque<OnWay> on_way_;
   int now_ms_ = 1000, narrow_ms_ = 0;
   double queued_ms_ = 0;
   uint16_t numbers_[3][2] = {{0, 100}, {0, 100}, {0, 100}};  // each stream has its own
-  int sent_ = 0, lost_ = 0, lost_percent_ = 0;
   IncomingWay incoming_;
 };
 
@@ -254,46 +237,46 @@ TEST(IncomingWay, IsNarrowOnlyWhereAQueueTellsSo) {
       {"the same with small windows",
        {{10, {.small = true}}, {60, {.lost_percent = 10, .delay_ms = 170, .small = true}}},
        0,
-       8},
+       12},
       {"it becomes longer before somebody joins",
        {{5, {.senders = 1, .packet_bytes = 100, .is_group = false}},
         {5, {.delay_ms = 300, .senders = 1, .packet_bytes = 100, .is_group = false}},
         {20, {.delay_ms = 300, .packet_bytes = 100}}},
        0,
        0},
-      {"it becomes longer and narrow", {{10, kFree}, {30, {.kbps = 300, .delay_ms = 300}}}, 26, 29},
+      {"it becomes longer and narrow", {{10, kFree}, {30, {.kbps = 300, .delay_ms = 300}}}, 24, 29},
       {"it is narrow, then only longer",
        {{10, kFree}, {6, kNarrow}, {60, {.delay_ms = 300}}},
-       20,
-       30},
-      {"narrow, and tried once", {{40, kNarrow}}, 37, 39},
+       10,
+       20},
+      {"narrow, and tried once", {{40, kNarrow}}, 34, 39},
       {"a little too narrow", {{60, {.kbps = 1060}}}, 30, 50},
-      {"the same with a short queue", {{60, {.kbps = 1060, .queue_ms = 100}}}, 30, 55},
+      {"the same with a short queue", {{60, {.kbps = 950, .queue_ms = 100}}}, 30, 57},
       {"the same with one large window",
        {{60, {.kbps = 480, .one_large = true, .queue_ms = 80}}},
        30,
        55},
-      {"narrow later", {{10, kFree}, {30, kNarrow}}, 27, 29},
+      {"narrow later", {{10, kFree}, {30, kNarrow}}, 24, 29},
       {"narrow after a camera went off", {{10, {.senders = 3}}, {30, kNarrow}}, 25, 29},
       {"full before the first picture",
        {{1, {.kbps = 300, .others_kbps = 400, .senders = 0}}, {20, kNarrow}},
        14,
        19},
-      {"one joins", {{10, {.kbps = 600, .senders = 1}}, {20, {.kbps = 600}}}, 16, 19},
+      {"one joins", {{10, {.kbps = 600, .senders = 1}}, {20, {.kbps = 600}}}, 14, 19},
       {"one joins just when it is full",
        {{10, kFree},
-        {0.1, {.lost_percent = 40, .delay_ms = 320}},
+        {1, {.lost_percent = 40, .delay_ms = 320}},
         {10, {.lost_percent = 40, .delay_ms = 320, .senders = 3}}},
        8,
        10},
-      {"full for a while", {{10, kFree}, {5, {.kbps = 100}}, {60, kFree}}, 19, 25},
+      {"full for a while", {{10, kFree}, {5, {.kbps = 100}}, {60, kFree}}, 10, 20},
       {"too narrow for small windows", {{40, {.kbps = 100, .small = true}}}, 30, 40},
       {"a little too narrow for small windows, with a short queue",
-       {{60, {.kbps = 115, .small = true, .queue_ms = 120}}},
+       {{60, {.kbps = 95, .small = true, .queue_ms = 120}}},
        30,
-       58},
+       60},
       {"small ones that get lost by chance",
-       {{60, {.lost_percent = 25, .burst_ms = 250, .small = true}}},
+       {{60, {.lost_percent = 10, .burst_ms = 100, .small = true}}},
        0,
        10},
       {"with hardly a queue, and tried once", {{45, {.kbps = 300, .queue_ms = 40}}}, 37, 43},
@@ -334,7 +317,7 @@ TEST(StreamChoice, AsksWhoeverBeginsOnANarrowWay) {
   // Users with the streams that come from them; who is asked for the small one.
   const auto asked = [&](const std::vector<std::pair<uint32_t, int32_t>>& streams) {
     std::vector<StreamChoice::Sender> senders;
-    for (const auto& [uid, stream] : streams) senders.push_back({{uid, stream}});
+    for (const auto& [uid, stream] : streams) senders.push_back({uid, stream});
     std::set<uint32_t> uids;
     for (const StreamChoice::Wish& wish : choice.Judge(senders, 0, true, now_ms)) {
       if (wish.stream == 1) uids.insert(wish.uid);
@@ -377,12 +360,12 @@ TEST(StreamChoice, TakesTheSmallStreamOfWhomItNeverSees) {
   };
   for (const auto& one : cases) {
     StreamChoice choice;
-    StreamChoice::Sender sender = {{1, 0}, one.height * 16 / 9, one.height};
+    StreamChoice::Sender sender = {1, 0, one.height * 16 / 9, one.height};
     std::string outcome;
     for (const char picture : one.pictures) {
       const int64_t now_ms = 2000 * (static_cast<int64_t>(outcome.size()) + 1);
       if (picture == '+') sender.decoded_ms = now_ms;
-      const StreamChoice::Sender other = {{2, 0}, 640, 360, now_ms};
+      const StreamChoice::Sender other = {2, 0, 640, 360, now_ms};
       for (const StreamChoice::Wish& wish :
            choice.Judge({{sender, other}}, 0, one.is_group, now_ms)) {
         if (wish.uid == 1) sender.stream = wish.stream.value_or(sender.stream);
@@ -406,7 +389,7 @@ TEST(PacketArrival, TellsAFullWayFromJitterAndSingleLosses) {
                {"full", 3, 0, 250, 1, 75},  {"full, by pictures", 0, 0, 250, 5, 80}};
   for (const auto& one : cases) {
     PacketArrival arrival;
-    PacketArrival::Figures figures;
+    std::optional<int64_t> wait_ms;
     int most_missing = 0;
     // The sender's clock wraps on the way.
     const uint32_t clock = 0xFFFFFFFF - 90 * 3000;
@@ -423,11 +406,13 @@ TEST(PacketArrival, TellsAFullWayFromJitterAndSingleLosses) {
         }
       }
       if (now % 1000 != 999) continue;
-      figures = arrival.Take(now);
-      most_missing = std::max(most_missing, figures.missing_percent);
+      const PacketArrival::Count count = arrival.TakeCount();
+      const int missing = count.expected - count.arrived;
+      most_missing = std::max(most_missing, 100 * missing / std::max(count.expected, 1));
+      wait_ms = arrival.TakeWaitMs();
     }
     EXPECT_EQ(most_missing, one.missing) << one.name;
-    EXPECT_NEAR(static_cast<double>(figures.queued_ms.value_or(-1)), one.queue_ms, 20) << one.name;
+    EXPECT_NEAR(static_cast<double>(wait_ms.value_or(-1)), one.queue_ms, 20) << one.name;
   }
 }
 

@@ -110,8 +110,7 @@ class CallMember : public EncodedImageCallback, public CodecObserver {
     RemoteUser& other = Other(packet.from);
     switch (packet.kind) {
       case CallPacket::Kind::kPicture:
-        Ask(wishes.OnPacket(packet.from, packet.bytes, packet.position, IsGroup(),
-                            [this](uint32_t uid) { return others.at(uid)->packets.get(); }));
+        Ask(wishes.OnPacket(packet.from, packet.bytes, packet.position, IsGroup()));
         other.OnPacket(packet.bytes, packet.stream, packet.key_picture);
         break;
       case CallPacket::Kind::kMessage:

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <functional>
 #include <map>
 #include <optional>
 #include <span>
@@ -12,7 +11,6 @@
 #include <vector>
 
 #include "chat_engine/video/views/stream_choice.h"
-#include "modules/vbfec/decoder/fec_decoder.h"
 #include "system_wrappers/tick_time.h"
 
 namespace OrvanRTC {
@@ -55,18 +53,13 @@ class StreamWishes {
 
   // With every packet of a picture. is_group: see IncomingWay.
   Wishes OnPacket(uint32_t uid, std::span<const uint8_t> bytes, const PacketArrival::Packet& packet,
-                  std::optional<bool> is_group,
-                  const std::function<const FecDecoder*(uint32_t)>& decoder) {
+                  std::optional<bool> is_group) {
     const int64_t now_ms = TickTime::NowMs();
     User& sender = users_[uid];
     sender.sends = true;
     sender.stream = packet.stream;
     if (!choice_.OnPacket(uid, packet, bytes.size(), now_ms)) return {};
-    std::vector<StreamChoice::Sender> senders = Senders();
-    for (StreamChoice::Sender& other : senders) {
-      other.lost_percent = static_cast<int32_t>(100 * decoder(other.uid)->UnrepairedLoss());
-    }
-    return New(choice_.Judge(senders, kLayout, is_group, now_ms));
+    return New(choice_.Judge(Senders(), kLayout, is_group, now_ms));
   }
 
  private:
@@ -86,7 +79,7 @@ class StreamWishes {
     for (const auto& [uid, user] : users_) {
       if (!user.sends) continue;
       const int height = user.is_shown ? user.window_height : 0;
-      senders.push_back({{uid, user.stream}, height * 16 / 9, height, user.shown_ms});
+      senders.push_back({uid, user.stream, height * 16 / 9, height, user.shown_ms});
     }
     return senders;
   }
