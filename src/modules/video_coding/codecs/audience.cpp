@@ -61,7 +61,10 @@ bool Audience::OnReport(uint32_t uid, uint32_t start, std::span<const uint8_t> i
   for (uint32_t number = end; number-- > oldest;) {
     if (!is_good[number - start]) continue;
     const int64_t sent_ms = SentMs(number);
+    member.next_ones = member.good && number == *member.good + 1 ? member.next_ones + 1 : 0;
     if (member.good) member.good_gap_ms = sent_ms - member.good_ms;
+    // Key pictures of a page may be seconds apart.
+    if (member.next_ones > 1 && IsHeldUp()) member.good_gap_ms = 0;
     member.good = number;
     member.good_ms = sent_ms;
     break;
@@ -98,6 +101,14 @@ void Audience::ChooseWhoCounts(int64_t now_ms) {
   for (auto& [uid, member] : members_) {
     member.counts = anybody_follows ? member.follows : member.reports;
   }
+}
+
+bool Audience::IsHeldUp() const {
+  const auto follows = [](const auto& entry) { return entry.second.follows; };
+  const auto confirms_nothing = [](const auto& entry) {
+    return entry.second.reports && !entry.second.good;
+  };
+  return std::ranges::none_of(members_, follows) && std::ranges::any_of(members_, confirms_nothing);
 }
 
 bool Audience::AnybodyCounts() const {

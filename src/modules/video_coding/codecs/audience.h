@@ -56,12 +56,15 @@ class Audience {
     std::optional<uint32_t> good;     // the newest picture confirmed
     int64_t good_ms = 0;              // when that one was sent
     int64_t good_gap_ms = INT64_MAX;  // between it and the one confirmed before
+    int32_t next_ones = 0;            // confirmed in a row, each the next one sent
     int64_t follows_since_ms = 0;
     int64_t next_key_ms = 0;  // no key picture for this one alone before
     int64_t key_interval_ms = 0;
   };
 
   int64_t SentMs(uint32_t number) const;
+  // Nobody follows yet, so all wait for one who has confirmed nothing, and get only key pictures.
+  bool IsHeldUp() const;
 
   std::map<uint32_t, Member> members_;
   std::array<int64_t, 256> sent_ms_ = {};  // by picture number

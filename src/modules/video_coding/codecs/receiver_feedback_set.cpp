@@ -17,6 +17,7 @@ constexpr int64_t kSmallStreamBeginsMs = 1200;  // with its next key picture
 constexpr int32_t kPaceOfLostKeys = 250;
 constexpr int64_t kReturnsMs = 1500;      // until he has his first key picture
 constexpr int32_t kMostKeysInVain = 3;    // by then others take the small stream
+constexpr int32_t kSlowKeysInVain = 8;    // by then a full queue would have let one through
 constexpr int64_t kRarePictureMs = 4000;  // for whose way no picture a second fits
 constexpr int32_t kEnoughForOthers = 5;   // pictures a second
 
@@ -122,6 +123,9 @@ int32_t ReceiverFeedbackSet::PaceOfLostKeys() const {
   const auto needs_slow_one = [this](const auto& entry) {
     const auto& [uid, receiver] = entry;
     if (receiver.keys_in_vain <= kMostKeysInVain || !audience_.Reports(uid)) return false;
+    // The others stand still for each slow one.
+    const bool is_hopeless = receiver.keys_in_vain > kSlowKeysInVain;
+    if (is_hopeless && receiver.keys_in_vain % kSlowKeysInVain != 0) return false;
     // Narrow ones have no room for it, either, and those that lose as much by chance look so. So
     // does any way to somebody who can't decode what comes.
     const WayState way = receiver.manager->GetWay();

@@ -139,7 +139,12 @@ class CallMember : public EncodedImageCallback, public CodecObserver {
   }
   void SendMessage(uint32_t uid, std::span<const uint8_t> message) {
     if (reports_nothing) return;
-    Send({.kind = CallPacket::Kind::kMessage, .to = uid, .bytes{message.begin(), message.end()}});
+    Bytes bytes(message.begin(), message.end());
+    if (reports_all_lost && bytes[2] == kMessageGoodBadPictures) {
+      constexpr size_t kNumbers = 5;
+      std::fill(bytes.begin() + kBackChannelHeaderSize + kNumbers, bytes.end(), uint8_t{0});
+    }
+    Send({.kind = CallPacket::Kind::kMessage, .to = uid, .bytes = std::move(bytes)});
   }
   void Speak(bool talks) {
     if (is_muted) return;
@@ -156,6 +161,7 @@ class CallMember : public EncodedImageCallback, public CodecObserver {
   std::map<uint32_t, std::unique_ptr<RemoteUser>> others;
   StreamWishes wishes;
   bool reports_nothing = false;
+  bool reports_all_lost = false;
   bool is_muted = false;
   std::vector<int64_t> key_pictures_ms;  // of the main stream, when they were coded
   std::map<int64_t, size_t> sent_bytes;  // in each second of the clock, both streams

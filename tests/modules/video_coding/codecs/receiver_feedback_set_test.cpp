@@ -241,6 +241,29 @@ TEST(ReceiverFeedbackSet, AfterSomeLostKeyPicturesTheNextOneLeavesSlowly) {
   TickTime::SetSource(nullptr);
 }
 
+// Everybody stands still for each slow one.
+TEST(ReceiverFeedbackSet, WhoeverNeverGetsAKeyPictureHasFewSlowOnes) {
+  static SettableClock clock(100000);
+  TickTime::SetSource([] { return clock.NowMs(); });
+  const Receiver good(&clock), bad(&clock);
+  ReceiverFeedbackSet set;
+  set.AddStream(1, good.manager);
+  set.AddStream(2, bad.manager);
+  int slow = 0;  // in the second minute
+  for (uint32_t number = 0; number < 1200; ++number, clock.AdvanceMs(100)) {
+    set.ReportEncoded(number, 30);
+    good.Report(number, "1");
+    bad.Report(number, "0");
+    set.TakeReports();
+    const bool is_key_picture = set.IntraRequestState() != 0;
+    set.RequestIntra(0);
+    slow += number >= 600 && is_key_picture && set.PaceOfLostKeys() > 0;
+  }
+  EXPECT_GE(slow, 1);
+  EXPECT_LE(slow, 2);
+  TickTime::SetSource(nullptr);
+}
+
 // H.264 has a second stream with numbers of its own.
 TEST(ReceiverFeedbackSet, WhoTakesTheSmallStreamMayNotBelongToIt) {
   for (const bool small_stream_reports : {false, true}) {
