@@ -1,7 +1,7 @@
 // What the way to this end has room for, in a group whose senders follow the best way of all. It is
 // full when packets get lost while the others wait: a wait alone is a longer way, and a loss alone
-// is chance. When it is full one step less is asked for, and after a rest one more; each time that
-// this fails, the next rest is three times as long.
+// is chance. When it is full one step less is asked for, and after a rest one more; if that doesn't
+// last as long as the rest did, the next one is twice as long.
 #ifndef CHAT_ENGINE_VIDEO_VIEWS_NARROW_WAY_H_
 #define CHAT_ENGINE_VIDEO_VIEWS_NARROW_WAY_H_
 
@@ -33,7 +33,7 @@ class NarrowWay {
     if (step_ms_ == kNever) step_ms_ = now_ms;
     const int64_t lasts_ms = now_ms - step_ms_;
     if (went_down_ && lasts_ms < kOldStreamsMs) return;
-    if (lasts_ms >= 2 * rest_ms_[step_]) is_attempt_ = false;
+    if (lasts_ms >= rest_ms_[step_]) is_attempt_ = false;
     const bool are_small = IsNarrow() || arrivals.are_small;
     const bool may_follow = arrivals.may_follow && !was_narrow_;
     const double limit = may_follow    ? kLimitWhereTheyFollow
@@ -63,13 +63,13 @@ class NarrowWay {
   static constexpr int32_t kFrameRates[] = {0, 1, 2, 3, 5};
   static constexpr size_t kAll = std::size(kFrameRates), kLarge = kAll + 1;
   static constexpr int64_t kOldStreamsMs = 2500;  // they still come after a step down
-  static constexpr int64_t kRestMs = 3000, kRestBeforeLargeMs = 7000, kLongestRestMs = 480000;
-  static constexpr int64_t kBeginsMs =
-      5000;  // as if the large streams were tried after such a rest
+  static constexpr int64_t kRestMs = 3000, kRestBeforeLargeMs = 5000, kLongestRestMs = 480000;
+  // A call begins as if the large streams were tried after such a rest.
+  static constexpr int64_t kBeginsMs = 7500;
 
   // Percent lost, times ms.
   static constexpr double kLimitOfLarge = 4000, kLimitOfAttempt = 3000, kLimitOfSmall = 1000;
-  static constexpr double kLimitWhereTheyFollow = 7500;
+  static constexpr double kLimitWhereTheyFollow = 7000;
   static constexpr double kMostOfLarge = 1600;  // at once: a new page fills any way for a second
   static constexpr int32_t kLittleKbps = 110;   // less than large streams have where they fit
   static constexpr double kStays = 0.8;         // of each sum, from one interval to the next
@@ -81,7 +81,7 @@ class NarrowWay {
     const double expected = arrivals.expected;
     packets_ = kStays * packets_ + expected;
     lost_ = std::max(kStays * lost_ + arrivals.lost - chance_ * expected, 0.0);
-    double lost = std::max(lost_ - kLuck, 0.0) / std::max(packets_, kFewPackets);
+    const double lost = std::max(lost_ - kLuck, 0.0) / std::max(packets_, kFewPackets);
 
     const int64_t before_ms = std::exchange(wait_ms_, arrivals.wait_ms);
     const int64_t waited_ms = std::max(before_ms, wait_ms_);  // also what was lost
@@ -89,7 +89,7 @@ class NarrowWay {
     const int64_t grows_ms = wait_ms_ - before_ms;
     const int64_t grew_ms = std::exchange(grows_ms_, grows_ms);
     const int64_t paused_ms = std::exchange(pause_ms_, arrivals.pause_ms);
-    double adds = std::min(lost * wait, kMostOfLarge);
+    double adds = 0;
     if (are_small || (arrivals.kbps < kLittleKbps && !may_follow)) {
       // What waits longer and longer is as good as lost: a long queue loses nothing until it is
       // full, and by then the voices are late. A way that becomes longer does so once, and brings
@@ -97,6 +97,8 @@ class NarrowWay {
       const auto late_ms = static_cast<double>(std::max(
           {grows_ms - std::max(paused_ms, pause_ms_), std::min(grows_ms, grew_ms), int64_t{0}}));
       adds = std::max(lost, late_ms / (kIntervalMs + late_ms)) * wait;
+    } else {
+      adds = std::min(lost * wait, kMostOfLarge);
     }
     full_ = kStays * full_ + adds;
 
@@ -114,7 +116,7 @@ class NarrowWay {
     if (step_ == 0) return;
     const int64_t first_ms = step_ == kLarge ? kRestBeforeLargeMs : kRestMs;
     int64_t& rest_ms = rest_ms_[step_];
-    rest_ms = is_attempt_ ? std::min(3 * rest_ms, kLongestRestMs) : first_ms;
+    rest_ms = is_attempt_ ? std::min(2 * rest_ms, kLongestRestMs) : first_ms;
     was_narrow_ = true;
     if (step_ < kLarge) {
       GoTo(step_ - 1, now_ms);
@@ -142,8 +144,8 @@ class NarrowWay {
   size_t step_ = kLarge;
   int64_t step_ms_ = kNever;  // since when
   bool went_down_ = false;
-  bool is_attempt_ = true;  // may still fail
-  bool was_narrow_ = false;
+  bool is_attempt_ = true;   // may still fail
+  bool was_narrow_ = false;  // at some time in this group
   // Before each step.
   int64_t rest_ms_[kLarge + 1] = {0, kRestMs, kRestMs, kRestMs, kRestMs, kRestMs, kBeginsMs};
 

@@ -176,6 +176,7 @@ class Group {
   int32_t StreamOf(int sender, const Way& way) const {
     return way.small || incoming_.IsNarrow() || (way.one_large && sender > 0) ? 1 : 0;
   }
+
   std::minstd_rand random_;
   std::deque<OnWay> on_way_;
   int now_ms_ = 1000, narrow_ms_ = 0;
@@ -244,7 +245,7 @@ TEST(IncomingWay, IsNarrowOnlyWhereAQueueTellsSo) {
         {20, {.delay_ms = 300, .packet_bytes = 100}}},
        0,
        0},
-      {"it becomes longer and narrow", {{10, kFree}, {30, {.kbps = 300, .delay_ms = 300}}}, 24, 29},
+      {"it becomes longer and narrow", {{10, kFree}, {30, {.kbps = 300, .delay_ms = 300}}}, 22, 29},
       {"it is narrow, then only longer",
        {{10, kFree}, {6, kNarrow}, {60, {.delay_ms = 300}}},
        10,
@@ -256,7 +257,7 @@ TEST(IncomingWay, IsNarrowOnlyWhereAQueueTellsSo) {
        {{60, {.kbps = 480, .one_large = true, .queue_ms = 80}}},
        30,
        55},
-      {"narrow later", {{10, kFree}, {30, kNarrow}}, 24, 29},
+      {"narrow later", {{10, kFree}, {30, kNarrow}}, 22, 29},
       {"narrow after a camera went off", {{10, {.senders = 3}}, {30, kNarrow}}, 25, 29},
       {"full before the first picture",
        {{1, {.kbps = 300, .others_kbps = 400, .senders = 0}}, {20, kNarrow}},
