@@ -36,10 +36,9 @@ class NarrowWay {
     if (lasts_ms >= rest_ms_[step_]) is_attempt_ = false;
     const bool are_small = IsNarrow() || arrivals.are_small;
     const bool may_follow = arrivals.may_follow && !was_narrow_;
-    const double limit = may_follow    ? kLimitWhereTheyFollow
-                         : are_small   ? kLimitOfSmall
-                         : is_attempt_ ? kLimitOfAttempt
-                                       : kLimitOfLarge;
+    const double limit = may_follow  ? kLimitWhereTheyFollow
+                         : are_small ? kLimitOfSmall
+                                     : kLimitOfLarge;
     Judge(arrivals, are_small, may_follow, limit);
     if (full_ > limit) {
       StepDown(arrivals, now_ms);
@@ -68,7 +67,7 @@ class NarrowWay {
   static constexpr int64_t kBeginsMs = 7500;
 
   // Percent lost, times ms.
-  static constexpr double kLimitOfLarge = 4000, kLimitOfAttempt = 3000, kLimitOfSmall = 1000;
+  static constexpr double kLimitOfLarge = 3000, kLimitOfSmall = 1000;
   static constexpr double kLimitWhereTheyFollow = 7000;
   static constexpr double kMostOfLarge = 1600;  // at once: a new page fills any way for a second
   static constexpr int32_t kLittleKbps = 110;   // less than large streams have where they fit

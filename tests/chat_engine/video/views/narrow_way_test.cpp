@@ -230,7 +230,7 @@ TEST(IncomingWay, IsNarrowOnlyWhereAQueueTellsSo) {
       {"it becomes longer, and loses a little",
        {{10, kFree}, {60, {.lost_percent = 5, .delay_ms = 300}}},
        0,
-       3},
+       12},
       {"a little longer, and loses a little",
        {{10, kFree}, {60, {.lost_percent = 5, .delay_ms = 100}}},
        0,
