@@ -33,7 +33,6 @@ class NarrowWay {
     if (step_ms_ == kNever) step_ms_ = now_ms;
     const int64_t lasts_ms = now_ms - step_ms_;
     if (went_down_ && lasts_ms < kOldStreamsMs) return;
-    if (lasts_ms >= rest_ms_[step_]) is_attempt_ = false;
     const bool are_small = IsNarrow() || arrivals.are_small;
     const bool may_follow = arrivals.may_follow && !was_narrow_;
     const double limit = may_follow  ? kLimitWhereTheyFollow
@@ -115,7 +114,8 @@ class NarrowWay {
     if (step_ == 0) return;
     const int64_t first_ms = step_ == kLarge ? kRestBeforeLargeMs : kRestMs;
     int64_t& rest_ms = rest_ms_[step_];
-    rest_ms = is_attempt_ ? std::min(2 * rest_ms, kLongestRestMs) : first_ms;
+    const bool has_failed = !went_down_ && now_ms - step_ms_ < rest_ms;
+    rest_ms = has_failed ? std::min(2 * rest_ms, kLongestRestMs) : first_ms;
     was_narrow_ = true;
     if (step_ < kLarge) {
       GoTo(step_ - 1, now_ms);
@@ -134,7 +134,6 @@ class NarrowWay {
   }
   void GoTo(size_t step, int64_t now_ms) {
     went_down_ = step < step_;
-    is_attempt_ = !went_down_;
     step_ = step;
     step_ms_ = now_ms;
     JudgeAnew();
@@ -143,7 +142,6 @@ class NarrowWay {
   size_t step_ = kLarge;
   int64_t step_ms_ = kNever;  // since when
   bool went_down_ = false;
-  bool is_attempt_ = true;   // may still fail
   bool was_narrow_ = false;  // at some time in this group
   // Before each step.
   int64_t rest_ms_[kLarge + 1] = {0, kRestMs, kRestMs, kRestMs, kRestMs, kRestMs, kBeginsMs};
