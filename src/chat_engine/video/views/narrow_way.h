@@ -67,8 +67,8 @@ class NarrowWay {
 
   // Percent lost, times ms.
   static constexpr double kLimitOfLarge = 3000, kLimitOfSmall = 1000;
-  static constexpr double kLimitWhereTheyFollow = 7000;
-  static constexpr double kMostOfLarge = 1600;  // at once: a new page fills any way for a second
+  static constexpr double kLimitWhereTheyFollow = 4400;
+  static constexpr double kMostOfLarge = 1000;  // at once: a new page fills any way for a second
   static constexpr int32_t kLittleKbps = 110;   // less than large streams have where they fit
   static constexpr double kStays = 0.8;         // of each sum, from one interval to the next
   static constexpr double kLuck = 1.5, kFewPackets = 8;
@@ -87,18 +87,16 @@ class NarrowWay {
     const int64_t grows_ms = wait_ms_ - before_ms;
     const int64_t grew_ms = std::exchange(grows_ms_, grows_ms);
     const int64_t paused_ms = std::exchange(pause_ms_, arrivals.pause_ms);
-    double adds = 0;
-    if (are_small || (arrivals.kbps < kLittleKbps && !may_follow)) {
-      // What waits longer and longer is as good as lost: a long queue loses nothing until it is
-      // full, and by then the voices are late. A way that becomes longer does so once, and brings
-      // nothing for as long.
-      const auto late_ms = static_cast<double>(std::max(
-          {grows_ms - std::max(paused_ms, pause_ms_), std::min(grows_ms, grew_ms), int64_t{0}}));
-      adds = std::max(lost, late_ms / (kIntervalMs + late_ms)) * wait;
-    } else {
-      adds = std::min(lost * wait, kMostOfLarge);
-    }
-    full_ = kStays * full_ + adds;
+    // What waits longer and longer is as good as lost: a long queue loses nothing until it is full,
+    // and by then the voices are late. A way that becomes longer does so once, and brings nothing
+    // for as long.
+    const auto late_ms = static_cast<double>(std::max(
+        {grows_ms - std::max(paused_ms, pause_ms_), std::min(grows_ms, grew_ms), int64_t{0}}));
+    // Old packets that come once more are late, too.
+    const double late = arrivals.expected == 0 ? 0 : late_ms / (kIntervalMs + late_ms);
+    const bool may_fit = !are_small && (arrivals.kbps >= kLittleKbps || may_follow);
+    const double adds = std::max(lost, late) * wait;
+    full_ = kStays * full_ + (may_fit ? std::min(adds, kMostOfLarge) : adds);
 
     if (arrivals.expected == 0) return;
     const double change = arrivals.lost / expected - chance_;
