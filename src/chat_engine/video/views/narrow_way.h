@@ -1,7 +1,7 @@
 // What the way to this end has room for, in a group whose senders follow the best way of all. It is
 // full when packets get lost while the others wait: a wait alone is a longer way, and a loss alone
 // is chance. When it is full one step less is asked for, and after a rest one more; if that doesn't
-// last as long as the rest did, the next one is twice as long.
+// last as long as the rest did, the next one is three times as long.
 #ifndef CHAT_ENGINE_VIDEO_VIEWS_NARROW_WAY_H_
 #define CHAT_ENGINE_VIDEO_VIEWS_NARROW_WAY_H_
 
@@ -61,9 +61,10 @@ class NarrowWay {
   static constexpr int32_t kFrameRates[] = {0, 1, 2, 3, 5};
   static constexpr size_t kAll = std::size(kFrameRates), kLarge = kAll + 1;
   static constexpr int64_t kOldStreamsMs = 2500;  // they still come after a step down
-  static constexpr int64_t kRestMs = 3000, kRestBeforeLargeMs = 5000, kLongestRestMs = 480000;
+  static constexpr int64_t kRestMs = 3000, kLongestRestMs = 480000;
   // A call begins as if the large streams were tried after such a rest.
-  static constexpr int64_t kBeginsMs = 7500;
+  static constexpr int64_t kBeginsMs = 5000;
+  static constexpr int64_t kLargeComeMs = 3000;  // until they are as large as they become
 
   // Percent lost, times ms.
   static constexpr double kLimitOfLarge = 3000, kLimitOfSmall = 1000;
@@ -71,7 +72,7 @@ class NarrowWay {
   static constexpr double kMostOfLarge = 1000;  // at once: a new page fills any way for a second
   static constexpr int32_t kLittleKbps = 110;   // less than large streams have where they fit
   static constexpr double kStays = 0.8;         // of each sum, from one interval to the next
-  static constexpr double kLuck = 1.5, kFewPackets = 8;
+  static constexpr double kLuck = 1.5, kFewPackets = 8, kManyPackets = 40;
   static constexpr int64_t kShortQueueMs = 15;  // in it hardly anything waits
   static constexpr int64_t kHardlyWaitsMs = 30, kLongWaitMs = 100;
 
@@ -103,17 +104,17 @@ class NarrowWay {
     if (IsNarrow()) {
       chance_ += std::min(change, 0.0) / 32;
     } else if (full_ < limit / 2 && waited_ms <= kHardlyWaitsMs) {
-      chance_ += change / 8;
+      chance_ += change / 8 * std::min(expected / kManyPackets, 1.0);
     }
   }
 
   void StepDown(const Arrivals& arrivals, int64_t now_ms) {
     full_ = 0;
     if (step_ == 0) return;
-    const int64_t first_ms = step_ == kLarge ? kRestBeforeLargeMs : kRestMs;
+    const int64_t lasts_ms = now_ms - step_ms_ - (step_ == kLarge ? kLargeComeMs : 0);
     int64_t& rest_ms = rest_ms_[step_];
-    const bool has_failed = !went_down_ && now_ms - step_ms_ < rest_ms;
-    rest_ms = has_failed ? std::min(2 * rest_ms, kLongestRestMs) : first_ms;
+    const bool has_failed = !went_down_ && lasts_ms < rest_ms;
+    rest_ms = has_failed ? std::min(3 * rest_ms, kLongestRestMs) : kRestMs;
     was_narrow_ = true;
     if (step_ < kLarge) {
       GoTo(step_ - 1, now_ms);
