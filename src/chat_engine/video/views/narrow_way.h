@@ -104,16 +104,16 @@ class NarrowWay {
     if (IsNarrow()) {
       chance_ += std::min(change, 0.0) / 32;
     } else if (full_ < limit / 2 && waited_ms <= kHardlyWaitsMs) {
-      chance_ += change / 8 * std::min(expected / kManyPackets, 1.0);
+      chance_ += change / 8 * std::min(expected / kManyPackets, 1.0);  // few tell little
     }
   }
 
   void StepDown(const Arrivals& arrivals, int64_t now_ms) {
     full_ = 0;
     if (step_ == 0) return;
-    const int64_t lasts_ms = now_ms - step_ms_ - (step_ == kLarge ? kLargeComeMs : 0);
+    const int64_t come_ms = step_ == kLarge ? kLargeComeMs : 0;
     int64_t& rest_ms = rest_ms_[step_];
-    const bool has_failed = !went_down_ && lasts_ms < rest_ms;
+    const bool has_failed = !went_down_ && now_ms - step_ms_ < rest_ms + come_ms;
     rest_ms = has_failed ? std::min(3 * rest_ms, kLongestRestMs) : kRestMs;
     was_narrow_ = true;
     if (step_ < kLarge) {
