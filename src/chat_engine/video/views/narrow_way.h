@@ -74,7 +74,9 @@ class NarrowWay {
   static constexpr double kStays = 0.8;         // of each sum, from one interval to the next
   static constexpr double kLuck = 1.5, kFewPackets = 8, kManyPackets = 40;
   static constexpr int64_t kShortQueueMs = 15;  // in it hardly anything waits
-  static constexpr int64_t kHardlyWaitsMs = 30, kLongWaitMs = 100;
+  // In a full short queue, too, some large pictures wait for little longer.
+  static constexpr int64_t kSmallHardlyWaitMs = 30, kLargeHardlyWaitMs = 10;
+  static constexpr int64_t kLongWaitMs = 100;
 
   void Judge(const Arrivals& arrivals, bool are_small, bool may_follow, double limit) {
     const double expected = arrivals.expected;
@@ -103,7 +105,8 @@ class NarrowWay {
     const double change = arrivals.lost / expected - chance_;
     if (IsNarrow()) {
       chance_ += std::min(change, 0.0) / 32;
-    } else if (full_ < limit / 2 && waited_ms <= kHardlyWaitsMs) {
+    } else if (full_ < limit / 2 &&
+               waited_ms <= (are_small ? kSmallHardlyWaitMs : kLargeHardlyWaitMs)) {
       chance_ += change / 8 * std::min(expected / kManyPackets, 1.0);  // few tell little
     }
   }

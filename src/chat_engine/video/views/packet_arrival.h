@@ -45,7 +45,8 @@ class PacketArrival {
     earlier_newest_ = newest_;
     return {count.expected, std::min(count.arrived, count.expected)};
   }
-  // The least since the last call, more than the least of the last 5 to 10 s; none: no picture.
+  // The least since the last call, more than the least of the last 5 to 10 s, or longer where few
+  // pictures come; none: no picture.
   std::optional<int64_t> TakeWaitMs() {
     const std::optional<int64_t> took_ms = std::exchange(least_took_ms_, {});
     if (!took_ms) return {};
@@ -56,7 +57,9 @@ class PacketArrival {
   static constexpr int64_t kSilentMs = 10000;
   static constexpr int32_t kOtherNumbers = 1000;   // the sender has begun anew
   static constexpr int64_t kOtherClockMs = 60000;  // the same
-  static constexpr int64_t kBaseMs = 5000;
+  // Where few pictures fit, the queue may stay full for long. That doesn't make the way longer.
+  static constexpr int64_t kBaseMs = 5000, kLongestBaseMs = 20000;
+  static constexpr int32_t kBasePictures = 30;
   static constexpr int64_t kNone = std::numeric_limits<int64_t>::max();
   static constexpr int32_t kTicksPerMs = 90;
 
@@ -88,10 +91,13 @@ class PacketArrival {
       base_ms_ = -others_wait_ms;
       base_before_ms_ = kNone;
       base_since_ms_ = now_ms;
+      base_pictures_ = 0;
     }
-    if (now_ms - base_since_ms_ > kBaseMs) {
+    ++base_pictures_;
+    if (now_ms - base_since_ms_ > (base_pictures_ < kBasePictures ? kLongestBaseMs : kBaseMs)) {
       base_before_ms_ = std::exchange(base_ms_, took_ms);
       base_since_ms_ = now_ms;
+      base_pictures_ = 0;
     }
     base_ms_ = std::min(base_ms_, took_ms);
     least_took_ms_ = std::min(least_took_ms_.value_or(took_ms), took_ms);
@@ -106,6 +112,7 @@ class PacketArrival {
   std::optional<int64_t> least_took_ms_;
   int64_t base_ms_ = kNone, base_before_ms_ = kNone;
   int64_t base_since_ms_ = 0;
+  int32_t base_pictures_ = 0;  // since then
 };
 
 }  // namespace OrvanRTC

@@ -294,6 +294,10 @@ TEST(IncomingWay, IsNarrowOnlyWhereAQueueTellsSo) {
        {{30, {.kbps = 300, .senders = 3, .spares_first = true}}},
        24,
        29},
+      {"full, but its queue is short and some large pictures hardly wait",
+       {{60, {.kbps = 500, .senders = 3, .one_large = true, .queue_ms = 60}}},
+       45,
+       55},
       {"one sends over a bad way", {{60, {.senders = 3, .lost_of_first = 70}}}, 0, 0},
       {"the only one in a large window does",
        {{60, {.senders = 3, .one_large = true, .lost_of_first = 70}}},
@@ -419,6 +423,22 @@ TEST(PacketArrival, TellsAFullWayFromJitterAndSingleLosses) {
     }
     EXPECT_EQ(most_missing, one.missing) << one.name;
     EXPECT_NEAR(static_cast<double>(wait_ms.value_or(-1)), one.queue_ms, 20) << one.name;
+  }
+}
+
+TEST(PacketArrival, TellsAQueueThatStaysFullFromALongerWay) {
+  // Whoever gets few pictures may be behind such a queue, but not for good.
+  const struct {
+    int pictures, end_s, wait_ms;  // pictures a second
+  } cases[] = {{7, 15, 0}, {1, 15, 250}, {1, 60, 0}};
+  for (const auto& one : cases) {
+    PacketArrival arrival;
+    for (int sent_ms = 0; sent_ms < 1000 * one.end_s; sent_ms += 1000 / one.pictures) {
+      arrival.TakeWaitMs();
+      arrival.OnPacket({1, 0, 0, 90u * static_cast<uint32_t>(sent_ms)},
+                       sent_ms + (sent_ms < 3000 ? 0 : 250));
+    }
+    EXPECT_EQ(arrival.TakeWaitMs(), one.wait_ms) << one.pictures << ", " << one.end_s << " s";
   }
 }
 
