@@ -33,13 +33,7 @@ class NarrowWay {
     if (step_ms_ == kNever) step_ms_ = now_ms;
     const int64_t lasts_ms = now_ms - step_ms_;
     if (went_down_ && lasts_ms < kOldStreamsMs) return;
-    const bool are_small = IsNarrow() || arrivals.are_small;
-    const bool may_follow = arrivals.may_follow && !was_narrow_;
-    const double limit = may_follow  ? kLimitWhereTheyFollow
-                         : are_small ? kLimitOfSmall
-                                     : kLimitOfLarge;
-    Judge(arrivals, are_small, may_follow, limit);
-    if (full_ > limit) {
+    if (Judge(arrivals, lasts_ms)) {
       StepDown(arrivals, now_ms);
     } else if (IsNarrow() && lasts_ms >= rest_ms_[step_ + 1] && wait_ms_ < kLongWaitMs) {
       GoTo(step_ + 1, now_ms);
@@ -68,17 +62,24 @@ class NarrowWay {
 
   // Percent lost, times ms.
   static constexpr double kLimitOfLarge = 3000, kLimitOfSmall = 1000;
-  static constexpr double kLimitWhereTheyFollow = 4400;
-  static constexpr double kMostOfLarge = 1000;  // at once: a new page fills any way for a second
+  static constexpr double kLimitWhereTheyFollow = 5500;
+  static constexpr double kMostOfLarge = 1250;  // at once: a new page fills any way for a second
   static constexpr int32_t kLittleKbps = 110;   // less than large streams have where they fit
   static constexpr double kStays = 0.8;         // of each sum, from one interval to the next
   static constexpr double kLuck = 1.5, kFewPackets = 8, kManyPackets = 40;
   static constexpr int64_t kShortQueueMs = 15;  // in it hardly anything waits
   // In a full short queue, too, some large pictures wait for little longer.
   static constexpr int64_t kSmallHardlyWaitMs = 30, kLargeHardlyWaitMs = 10;
-  static constexpr int64_t kLongWaitMs = 100;
+  static constexpr int64_t kLongWaitMs = 60;
+  static constexpr int64_t kLargeFitMs = 5000;  // if they have come for so long
 
-  void Judge(const Arrivals& arrivals, bool are_small, bool may_follow, double limit) {
+  // Answers whether the way is full.
+  bool Judge(const Arrivals& arrivals, int64_t lasts_ms) {
+    const bool are_small = IsNarrow() || arrivals.are_small;
+    const bool may_follow = arrivals.may_follow && !was_narrow_;
+    const double limit = may_follow  ? kLimitWhereTheyFollow
+                         : are_small ? kLimitOfSmall
+                                     : kLimitOfLarge;
     const double expected = arrivals.expected;
     packets_ = kStays * packets_ + expected;
     lost_ = std::max(kStays * lost_ + arrivals.lost - chance_ * expected, 0.0);
@@ -92,23 +93,24 @@ class NarrowWay {
     const int64_t paused_ms = std::exchange(pause_ms_, arrivals.pause_ms);
     // What waits longer and longer is as good as lost: a long queue loses nothing until it is full,
     // and by then the voices are late. A way that becomes longer does so once, and brings nothing
-    // for as long.
+    // for as long. Where large streams have fit, it is somebody's download that fills the queue.
     const auto late_ms = static_cast<double>(std::max(
         {grows_ms - std::max(paused_ms, pause_ms_), std::min(grows_ms, grew_ms), int64_t{0}}));
     // Old packets that come once more are late, too.
-    const double late = arrivals.expected == 0 ? 0 : late_ms / (kIntervalMs + late_ms);
+    const bool is_ours = arrivals.expected > 0 && (are_small || lasts_ms < kLargeFitMs);
+    const double late = is_ours ? late_ms / (kIntervalMs + late_ms) : 0;
     const bool may_fit = !are_small && (arrivals.kbps >= kLittleKbps || may_follow);
     const double adds = std::max(lost, late) * wait;
     full_ = kStays * full_ + (may_fit ? std::min(adds, kMostOfLarge) : adds);
 
-    if (arrivals.expected == 0) return;
-    const double change = arrivals.lost / expected - chance_;
+    const double change = arrivals.expected > 0 ? arrivals.lost / expected - chance_ : 0;
     if (IsNarrow()) {
       chance_ += std::min(change, 0.0) / 32;
     } else if (full_ < limit / 2 &&
                waited_ms <= (are_small ? kSmallHardlyWaitMs : kLargeHardlyWaitMs)) {
       chance_ += change / 8 * std::min(expected / kManyPackets, 1.0);  // few tell little
     }
+    return full_ > limit;
   }
 
   void StepDown(const Arrivals& arrivals, int64_t now_ms) {
