@@ -1,7 +1,7 @@
 // What the way to this end has room for, in a group whose senders follow the best way of all. It is
 // full when packets get lost while the others wait: a wait alone is a longer way, and a loss alone
 // is chance. When it is full one step less is asked for, and after a rest one more; if that doesn't
-// last as long as the rest did, the next one is three times as long.
+// last, the next rest is three times as long.
 #ifndef CHAT_ENGINE_VIDEO_VIEWS_NARROW_WAY_H_
 #define CHAT_ENGINE_VIDEO_VIEWS_NARROW_WAY_H_
 
@@ -116,9 +116,10 @@ class NarrowWay {
   void StepDown(const Arrivals& arrivals, int64_t now_ms) {
     full_ = 0;
     if (step_ == 0) return;
-    const int64_t come_ms = step_ == kLarge ? kLargeComeMs : 0;
     int64_t& rest_ms = rest_ms_[step_];
-    const bool has_failed = !went_down_ && now_ms - step_ms_ < rest_ms + come_ms;
+    // A little too much of the small ones fills a way slowly.
+    const int64_t proves_ms = step_ == kLarge ? rest_ms + kLargeComeMs : 3 * rest_ms;
+    const bool has_failed = !went_down_ && now_ms - step_ms_ < proves_ms;
     rest_ms = has_failed ? std::min(3 * rest_ms, kLongestRestMs) : kRestMs;
     was_narrow_ = true;
     if (step_ < kLarge) {

@@ -24,10 +24,12 @@ namespace {
 // pictures, 6 for the large streams. It is full when more comes.
 class Ladder {
  public:
-  void Pass(double seconds, int room) {
+  // A step that is too high fills it after so long.
+  void Pass(double seconds, int room, int64_t fills_ms = 0) {
     for (const int64_t end_ms = now_ms_ + std::llround(1000 * seconds); now_ms_ < end_ms;
          now_ms_ += NarrowWay::kIntervalMs) {
-      const bool is_full = Step() > room;
+      if (Step() != last_step_) step_ms_ = now_ms_;
+      const bool is_full = Step() > room && now_ms_ - step_ms_ >= fills_ms;
       tries_ += Step() > last_step_;
       last_step_ = Step();
       way_.Update({.expected = 20,
@@ -45,7 +47,7 @@ class Ladder {
 
  private:
   NarrowWay way_;
-  int64_t now_ms_ = 1000;
+  int64_t now_ms_ = 1000, step_ms_ = 0;
   int last_step_ = 6, tries_ = 0;
 };
 
@@ -66,6 +68,14 @@ TEST(NarrowWay, TriesMoreAfterRestsThatGrow) {
   call.Pass(5, 3);
   call.Pass(20, 6);
   EXPECT_EQ(call.Step(), 6) << "soon after a bad moment";
+}
+
+TEST(NarrowWay, KnowsAStepThatFillsTheWaySlowly) {
+  Ladder call;
+  call.Pass(20, 2);
+  call.TakeTries();
+  call.Pass(120, 2, 4000);
+  EXPECT_LE(call.TakeTries(), 8);
 }
 
 // Two others talk and send pictures over a way whose queue holds 300 ms.
