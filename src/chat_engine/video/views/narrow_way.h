@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <cstdlib>
 #include <iterator>
 #include <optional>
 #include <utility>
@@ -68,6 +69,8 @@ class NarrowWay {
   static constexpr double kStays = 0.8;         // of each sum, from one interval to the next
   static constexpr double kLuck = 1.5, kFewPackets = 8, kManyPackets = 40;
   static constexpr int64_t kShortQueueMs = 15;  // in it hardly anything waits
+  static constexpr int64_t kSteadyMs = 100;     // instead, where as much comes all the time
+  static constexpr double kSteady = 0.03;       // so little that varies
   // In a full short queue, too, some large pictures wait for little longer.
   static constexpr int64_t kSmallHardlyWaitMs = 30, kLargeHardlyWaitMs = 10;
   static constexpr int64_t kLongWaitMs = 60;
@@ -87,7 +90,14 @@ class NarrowWay {
 
     const int64_t before_ms = std::exchange(wait_ms_, arrivals.wait_ms);
     const int64_t waited_ms = std::max(before_ms, wait_ms_);  // also what was lost
-    const double wait = 100 * static_cast<double>(waited_ms + kShortQueueMs);
+    // Pictures vary, but what comes through a full way is always its width. A short queue that
+    // stays full shows only that: its wait soon seems to be the way's own.
+    const int32_t before_kbps = std::exchange(kbps_, arrivals.kbps);
+    const double changes = std::abs(kbps_ - before_kbps) / std::max<double>(kbps_, 1);
+    varies_ = kStays * varies_ + (1 - kStays) * changes;
+    const bool is_steady = !are_small && varies_ < kSteady;
+    const double wait =
+        100 * static_cast<double>(waited_ms + (is_steady ? kSteadyMs : kShortQueueMs));
     const int64_t grows_ms = wait_ms_ - before_ms;
     const int64_t grew_ms = std::exchange(grows_ms_, grows_ms);
     const int64_t paused_ms = std::exchange(pause_ms_, arrivals.pause_ms);
@@ -155,6 +165,8 @@ class NarrowWay {
   double packets_ = 0, lost_ = 0;  // lately; of those, more than by chance
   double chance_ = 0;              // share of the packets that gets lost on a way that isn't full
   int64_t wait_ms_ = 0, grows_ms_ = 0, pause_ms_ = 0;
+  int32_t kbps_ = 0;
+  double varies_ = 1;  // share of it, from one interval to the next, lately
 };
 
 }  // namespace OrvanRTC

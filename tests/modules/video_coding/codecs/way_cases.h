@@ -501,6 +501,15 @@ inline const WayCase kWayCases[] = {
     {"OneOfThreeHas1000AndAShortQueue",
      {kFree, kFree, {{.kbps = 1000, .queue_ms = 100}}},
      {{.from_s = 5, .to_s = 30, .pictures = 6.5, .voice_lost = 4, .viewer = 3}}},
+    // Always as full, it seems to be a longer way that loses by chance.
+    {"OneOfThreeHas1000AndHardlyAQueue",
+     {kFree, kFree, {{.kbps = 1000, .queue_ms = 60}}},
+     {{.from_s = 10, .to_s = 50, .pictures = 9, .voice_lost = 10, .viewer = 3}},
+     {},
+     100,
+     1000,
+     0,
+     4},
     // That looks like a full way.
     {"OneOfThreeHasJitterThenALongerWay",
      {kFree,
