@@ -115,6 +115,8 @@ class NarrowWay {
 
     const double change = arrivals.expected > 0 ? arrivals.lost / expected - chance_ : 0;
     if (IsNarrow()) {
+      // It is soon forgotten, even if few packets come: what a short queue lost may have passed for
+      // chance.
       chance_ += std::min(change, 0.0) / 32;
     } else if (full_ < limit / 2 &&
                waited_ms <= (are_small ? kSmallHardlyWaitMs : kLargeHardlyWaitMs)) {
