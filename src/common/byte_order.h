@@ -64,7 +64,6 @@ class ByteWriter {
   void Write16(uint16_t value) { Write(value, 2); }
   void Write24(uint32_t value) { Write(value, 3); }
   void Write32(uint32_t value) { Write(value, 4); }
-  void Write64(uint64_t value) { Write(value, 8); }
 
   void WriteBytes(std::span<const uint8_t> bytes) {
     if (Reserve(bytes.size())) std::copy(bytes.begin(), bytes.end(), room_.begin() + position_);

@@ -27,10 +27,6 @@ constexpr uint16_t LatestSequenceNumber(uint16_t a, uint16_t b) {
   return IsNewerSequenceNumber(a, b) ? a : b;
 }
 
-constexpr uint32_t LatestTimestamp(uint32_t a, uint32_t b) {
-  return IsNewerTimestamp(a, b) ? a : b;
-}
-
 }  // namespace OrvanRTC
 
 #endif  // COMMON_WRAPPING_H_

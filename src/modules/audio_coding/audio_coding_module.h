@@ -199,8 +199,9 @@ class AudioCodingModule : public Module {
   virtual int32_t EnableBandwidthExtension(bool enable) = 0;
   virtual int32_t RecapAvailability(uint8_t* buffer) = 0;  // answers the number of bytes written
   virtual int32_t EnableRecap(bool enable) = 0;
-  // Answers 1 when accepted, else 0.
-  virtual int32_t SetPacketTiming(int32_t samples, int32_t threshold, int32_t value) = 0;
+  // Answers 1 when accepted, else 0. The jitter buffer's header says what the numbers mean.
+  virtual int32_t SetPacketTiming(int32_t span_samples, int32_t repeat_threshold,
+                                  int32_t interleave) = 0;
   virtual int32_t SetDtxMode(int32_t mode) = 0;  // 2 marks pauses instead of sending comfort noise
   virtual int32_t RegisterPcmObserver(AcmPcmObserver* observer) = 0;
   virtual int32_t BufferedPackets(int32_t* packets) = 0;

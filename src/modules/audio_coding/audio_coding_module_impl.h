@@ -100,7 +100,8 @@ class AudioCodingModuleImpl : public AudioCodingModule {
   int32_t EnableBandwidthExtension(bool enable) override;
   int32_t RecapAvailability(uint8_t* buffer) override;
   int32_t EnableRecap(bool enable) override;
-  int32_t SetPacketTiming(int32_t samples, int32_t threshold, int32_t value) override;
+  int32_t SetPacketTiming(int32_t span_samples, int32_t repeat_threshold,
+                          int32_t interleave) override;
   int32_t SetDtxMode(int32_t mode) override;
   int32_t RegisterPcmObserver(AcmPcmObserver* observer) override;
   int32_t BufferedPackets(int32_t* packets) override;

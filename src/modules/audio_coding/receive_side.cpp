@@ -164,8 +164,9 @@ int32_t AudioCodingModuleImpl::EnableBandwidthExtension(bool enable) {
   return 0;
 }
 
-int32_t AudioCodingModuleImpl::SetPacketTiming(int32_t samples, int32_t threshold, int32_t value) {
-  return receiver_.jitter_buffer()->SetPacketTiming(samples, threshold, value) ? 1 : 0;
+int32_t AudioCodingModuleImpl::SetPacketTiming(int32_t span_samples, int32_t repeat_threshold,
+                                               int32_t interleave) {
+  return receiver_.jitter_buffer()->SetPacketTiming(span_samples, repeat_threshold, interleave);
 }
 
 int32_t AudioCodingModuleImpl::SetDtxMode(int32_t mode) {

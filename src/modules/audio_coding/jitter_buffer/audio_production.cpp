@@ -7,17 +7,6 @@
 #include "system_wrappers/log_message.h"
 
 namespace OrvanRTC {
-namespace {
-
-bool IsComfortNoiseMode(Modes mode) {
-  return mode == kModeRfc3389Cng || mode == kModeCodecInternalCng;
-}
-
-int32_t Difference(uint32_t timestamp, uint32_t reference) {
-  return static_cast<int32_t>(timestamp - reference);
-}
-
-}  // namespace
 
 int JitterBufferImpl::GetAudio(int max_samples, int16_t* output, int* samples_per_channel,
                                int* num_channels, JitterBufferOutputType* output_type) {
@@ -184,7 +173,8 @@ int JitterBufferImpl::GetDecision(Step* step) {
   state.speech_buffered = newest && !decoder_database_.IsComfortNoise(newest->payloadType);
   const RTPHeader* header = packet_buffer_.NextRtpHeader();
   expand_->set_next_packet_distance(
-      header ? Difference(header->timestamp, end_timestamp + state.generated_noise_samples) : -1);
+      header ? TimestampDifference(header->timestamp, end_timestamp + state.generated_noise_samples)
+             : -1);
   if (header && dtx_mode_ == kDtxMode) {
     const bool zelk_without_cng = decoder_database_.IsZelk(header->payloadType) &&
                                   current_cng_rtp_payload_type_ == kNoPayloadType;
@@ -232,7 +222,7 @@ void JitterBufferImpl::InsertDueLbrPacket(uint32_t due_timestamp) {
   const RTPHeader* copy = lbr_stream_.NextRtpHeader();
   const RTPHeader* header = packet_buffer_.NextRtpHeader();
   if (copy && copy->timestamp == due_timestamp &&
-      (!header || Difference(header->timestamp, due_timestamp) > 0)) {
+      (!header || TimestampDifference(header->timestamp, due_timestamp) > 0)) {
     packet_buffer_.InsertPacket(lbr_stream_.GetNextPacket(nullptr));
   }
 }
@@ -242,8 +232,8 @@ void JitterBufferImpl::DiscardPastComfortNoise() {
   const int generated_noise = decision_logic_->state.generated_noise_samples;
   while (const RTPHeader* header = packet_buffer_.NextRtpHeader()) {
     if (!decoder_database_.IsComfortNoise(header->payloadType) ||
-        (Difference(header->timestamp, end_timestamp) > 0 &&
-         Difference(header->timestamp, end_timestamp + generated_noise) >= 0)) {
+        (TimestampDifference(header->timestamp, end_timestamp) > 0 &&
+         TimestampDifference(header->timestamp, end_timestamp + generated_noise) >= 0)) {
       return;
     }
     packet_buffer_.DiscardNextPacket();
@@ -274,7 +264,7 @@ void JitterBufferImpl::CorrectLevelDuringComfortNoise(const RTPHeader* header) {
   } else if (missing < -3 * 256) {
     const uint32_t limit = sync_buffer_->end_timestamp() + state.generated_noise_samples +
                            decoder_frame_length_ + output_size_samples_;
-    if (!header || Difference(header->timestamp, limit) > 0) {
+    if (!header || TimestampDifference(header->timestamp, limit) > 0) {
       state.generated_noise_samples += decoder_frame_length_;
       buffer_level_filter_.AddToFilteredLevel(-256);
     }
@@ -359,7 +349,7 @@ int JitterBufferImpl::TakePackets(const RTPHeader* header, int samples_left, Ste
 
   int extracted_samples = 0;
   if (header && step->operation < kAlternativePlc) {
-    const int32_t leap = Difference(header->timestamp, sync_buffer_->end_timestamp());
+    const int32_t leap = TimestampDifference(header->timestamp, sync_buffer_->end_timestamp());
     sync_buffer_->AdvanceEndTimestamp(leap);
     if (state.cng_state == kCngOff) stats_.LostSamples(leap);
     if (step->operation != kRfc3389Cng) state.cng_state = kCngOff;
@@ -402,7 +392,7 @@ int JitterBufferImpl::ExtractPackets(int required_samples, PacketList* packets) 
     last_extracted_sequence_ = number;
 
     extracted_samples =
-        Difference(packet->header.timestamp, first.timestamp) + PacketDuration(*packet);
+        TimestampDifference(packet->header.timestamp, first.timestamp) + PacketDuration(*packet);
     packets->push_back(std::move(packet));
 
     // Only packets that follow without a gap are decoded together.
@@ -410,8 +400,9 @@ int JitterBufferImpl::ExtractPackets(int required_samples, PacketList* packets) 
     next_available = false;
     if (header && header->payloadType == first.payloadType) {
       const uint16_t step = header->sequenceNumber - previous_number;
-      next_available = step == 1 || (step == 0 && Difference(header->timestamp, first.timestamp) ==
-                                                      decoder_frame_length_);
+      next_available =
+          step == 1 || (step == 0 && TimestampDifference(header->timestamp, first.timestamp) ==
+                                         decoder_frame_length_);
       previous_number = header->sequenceNumber;
     }
   }

@@ -47,7 +47,7 @@ void BackgroundNoise::Update(const SyncBuffer& sync_buffer, const PostDecodeVad&
     if (energy <= 0) return;
     if (sample_energy < channel.energy_update_threshold) {
       channel.energy_update_threshold = std::max(sample_energy, 1);
-      channel.low_energy_update_threshold = 0;
+      channel.energy_update_fraction = 0;
     }
 
     int32_t correlation[kMaxLpcOrder + 1];
@@ -75,7 +75,7 @@ void BackgroundNoise::StoreModel(int channel_index, const int16_t* lpc, const in
   std::copy_n(filter_state, kMaxLpcOrder, channel.filter_state);
   channel.energy = std::max(sample_energy, 1);
   channel.energy_update_threshold = channel.energy;
-  channel.low_energy_update_threshold = 0;
+  channel.energy_update_fraction = 0;
 
   // The gain that gives the noise table the residual's level; an even shift halves in the root.
   int shift = NormShiftW32(residual_energy) - 1;
@@ -88,7 +88,7 @@ void BackgroundNoise::StoreModel(int channel_index, const int16_t* lpc, const in
 void BackgroundNoise::RaiseEnergyThreshold(int channel_index, int32_t sample_energy) {
   Channel& channel = channels_[channel_index];
   int32_t& threshold = channel.energy_update_threshold;
-  int32_t& fraction = channel.low_energy_update_threshold;
+  int32_t& fraction = channel.energy_update_fraction;
   fraction += ((kThresholdIncrement * static_cast<int16_t>(fraction)) >> 16) +
               kThresholdIncrement * (threshold & 0xFFFF);
   threshold += kThresholdIncrement * (threshold >> 16) + static_cast<int16_t>(fraction >> 16);

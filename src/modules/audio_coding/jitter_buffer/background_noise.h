@@ -38,7 +38,7 @@ class BackgroundNoise {
     int32_t energy = 2500;
     int32_t max_energy = 0;
     int32_t energy_update_threshold = 500000;
-    int32_t low_energy_update_threshold = 0;  // the fraction of the threshold, Q16
+    int32_t energy_update_fraction = 0;  // below 1, of that threshold; Q16
     int16_t filter_state[kMaxLpcOrder] = {};
     int16_t filter[kMaxLpcOrder + 1] = {4096};  // Q12
     int16_t mute_factor = 0;                    // Q14

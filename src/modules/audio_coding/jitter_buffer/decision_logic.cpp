@@ -23,10 +23,6 @@ bool IsTimeScale(Modes mode) {
          mode == kModePreemptiveExpandSuccess || mode == kModePreemptiveExpandLowEnergy;
 }
 
-bool IsComfortNoiseMode(Modes mode) {
-  return mode == kModeRfc3389Cng || mode == kModeCodecInternalCng;
-}
-
 // For normal playout and streaming.
 class DecisionLogicNormal : public DecisionLogic {
  public:

@@ -64,7 +64,7 @@ class DecisionLogic {
 
   void SetSampleRate(int fs_hz, int output_size_samples);
   void SoftReset();
-  // The operation that is carried out in the end, for the count of concealment in a row.
+  // The operation that is carried out in the end; concealment counts into num_consecutive_expands_.
   void ExpandDecision(Operations operation);
 
   // Sets reset_decoder when the decoders should start afresh.
@@ -89,7 +89,7 @@ class DecisionLogic {
   int output_size_samples_ = 80;
   int timescale_hold_off_;           // blocks until the next time stretch is allowed
   int num_consecutive_expands_ = 0;  // carried out
-  int expand_decisions_ = 0;         // decided
+  int expand_decisions_ = 0;         // decided, by GetDecision
   const JitterBufferPlayoutMode playout_mode_;
 
  private:

@@ -156,7 +156,7 @@ int DelayManager::SetPacketAudioLength(int length_ms) {
   peak_detector_.SetPacketAudioLength(length_ms);
   long_period_predictor_.SetPacketLengthMs(length_ms);
   packet_iat_count_ms_ = 0;
-  last_pack_cng_or_dtmf_ = 1;
+  last_pack_cng_or_dtmf_ = kNoSpeech;
   return 0;
 }
 
@@ -169,7 +169,7 @@ void DelayManager::Reset() {
   max_timer_ms_ = 0;
   iat_cumulative_sum_ = 0;
   max_iat_cumulative_sum_ = 0;
-  last_pack_cng_or_dtmf_ = 1;
+  last_pack_cng_or_dtmf_ = kNoSpeech;
 }
 
 void DelayManager::ResetHistogram() {
@@ -218,9 +218,9 @@ int DelayManager::UsualDelayMs() const {
 void DelayManager::LastDecoderType(int decoder_type) {
   if (decoder_type == kDecoderAVT ||
       (decoder_type >= kDecoderCNGnb && decoder_type <= kDecoderCNGswb48kHz)) {
-    last_pack_cng_or_dtmf_ = 1;
-  } else if (last_pack_cng_or_dtmf_ != 0) {
-    last_pack_cng_or_dtmf_ = -1;
+    last_pack_cng_or_dtmf_ = kNoSpeech;
+  } else if (last_pack_cng_or_dtmf_ != kSpeech) {
+    last_pack_cng_or_dtmf_ = kSpeechAgain;
   }
 }
 

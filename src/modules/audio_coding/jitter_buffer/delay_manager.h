@@ -45,7 +45,8 @@ class DelayManager {
   int least_required_delay_ms() const { return least_required_delay_ms_; }
   int base_target_level() const { return base_target_level_; }  // whole packets
   void set_streaming_mode(bool value) { streaming_mode_ = value; }
-  // 1: the last packet was no speech, -1: the first speech packet after it, 0: speech.
+  // What the last packet was: speech, the first speech after a pause, or no speech.
+  static constexpr int kSpeech = 0, kSpeechAgain = -1, kNoSpeech = 1;
   int last_pack_cng_or_dtmf() const { return last_pack_cng_or_dtmf_; }
   void set_last_pack_cng_or_dtmf(int value) { last_pack_cng_or_dtmf_ = value; }
 
@@ -75,7 +76,7 @@ class DelayManager {
   int max_iat_cumulative_sum_ = 0;
   int max_timer_ms_ = 0;
   DelayPeakDetector& peak_detector_;
-  int last_pack_cng_or_dtmf_ = 1;
+  int last_pack_cng_or_dtmf_ = kNoSpeech;
   LongPeriodPredictor long_period_predictor_;
 };
 

@@ -148,8 +148,8 @@ class JitterBuffer {
   virtual int GetBufferedSpan(int* span) const = 0;
 
   // span_samples: what one packet carries; repeat_threshold: repetitions of a sequence number that
-  // mark a stream with pauses; count: the interleave of frames.
-  virtual bool SetPacketTiming(int span_samples, int repeat_threshold, int count) = 0;
+  // mark a stream with pauses, as many as a packet has frames; interleave: of these frames.
+  virtual bool SetPacketTiming(int span_samples, int repeat_threshold, int interleave) = 0;
   virtual int SetDtxMode(int mode) = 0;  // 2: the sender pauses without comfort-noise packets
 
   virtual const SyncBuffer* GetSyncBuffer() const = 0;

@@ -378,9 +378,8 @@ int JitterBufferImpl::GetBufferedSpan(int* span) const {
   std::lock_guard lock(*crit_sect_);
   if (first_packet_) return 0;
   *span = 0;
-  const bool pause = last_mode_ == kModeRfc3389Cng || last_mode_ == kModeCodecInternalCng;
   const RTPHeader* newest = packet_buffer_.NewestRtpHeader();
-  if (newest && !(dtx_mode_ == kDtxMode && pause)) {
+  if (newest && !(dtx_mode_ == kDtxMode && IsComfortNoiseMode(last_mode_))) {
     const int32_t ahead = static_cast<int32_t>(newest->timestamp - playout_timestamp_);
     // At the beginning nobody knows yet which packets are left over from an earlier call. What lies
     // between two such times is no delay.
@@ -390,13 +389,13 @@ int JitterBufferImpl::GetBufferedSpan(int* span) const {
   return 0;
 }
 
-bool JitterBufferImpl::SetPacketTiming(int span_samples, int repeat_threshold, int count) {
+bool JitterBufferImpl::SetPacketTiming(int span_samples, int repeat_threshold, int interleave) {
   std::lock_guard lock(*crit_sect_);
   if (span_samples < 1) return false;
   repeat_threshold_ = repeat_threshold;
   packet_span_samples_ = span_samples;
   repeated_sequence_count_ = 0;
-  stats_.SetPacketTiming(span_samples, count);
+  stats_.SetPacketTiming(span_samples, interleave);
   return true;
 }
 

@@ -90,7 +90,7 @@ class JitterBufferImpl : public JitterBuffer {
   int GetBufferTimestampSpan(uint32_t* newest, uint32_t* oldest) const override;
   int GetExtractedSequenceRange(int* last, int* first) override;
   int GetBufferedSpan(int* span) const override;
-  bool SetPacketTiming(int span_samples, int repeat_threshold, int count) override;
+  bool SetPacketTiming(int span_samples, int repeat_threshold, int interleave) override;
   int SetDtxMode(int mode) override;
   const SyncBuffer* GetSyncBuffer() const override;
 
@@ -122,6 +122,11 @@ class JitterBufferImpl : public JitterBuffer {
   // packet_insertion.cpp; results are of JitterBufferError.
   int InsertPacketInternal(const RTPHeader& rtp_header, const uint8_t* payload, int length,
                            uint32_t receive_timestamp, bool is_sync, uint32_t* internal_timestamp);
+  int InsertRedundantCopy(const RTPHeader& rtp_header, const uint8_t* payload, int length);
+  PacketList WrapPayload(const RTPHeader& rtp_header, const uint8_t* payload, int length) const;
+  uint32_t FollowClock(const RTPHeader& rtp_header, const uint8_t* payload, int length,
+                       bool starts_over);
+  int StorePackets(PacketList* packet_list);
   bool AcceptsSyncPacket(const RTPHeader& rtp_header) const;
   uint8_t CodecPayloadType(uint8_t payload_type, const uint8_t* payload, int length) const;
   bool IsOtherSpeechCodec(uint8_t payload_type) const;

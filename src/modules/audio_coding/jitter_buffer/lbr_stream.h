@@ -1,5 +1,5 @@
 // Copies of the stream at a low bit rate, kept aside until a packet of the stream itself is
-// missing.
+// missing. No encoder here makes them, but peers may send them.
 #ifndef MODULES_AUDIO_CODING_JITTER_BUFFER_LBR_STREAM_H_
 #define MODULES_AUDIO_CODING_JITTER_BUFFER_LBR_STREAM_H_
 

@@ -37,6 +37,10 @@ enum Modes {
   kModeError = 12,
 };
 
+constexpr bool IsComfortNoiseMode(Modes mode) {
+  return mode == kModeRfc3389Cng || mode == kModeCodecInternalCng;
+}
+
 }  // namespace OrvanRTC
 
 #endif  // MODULES_AUDIO_CODING_JITTER_BUFFER_OPERATIONS_H_

@@ -48,7 +48,6 @@ class PacketBuffer {
   // Reads along the buffer without taking packets out; each call moves on by step.
   std::unique_ptr<Packet> CopyPacketAtCursor(uint32_t step);
   void ResetCursor();
-  uint32_t cursor_timestamp() const { return cursor_timestamp_; }
 
   int DiscardNextPacket();
   int DiscardOldPackets(uint32_t timestamp_limit);

@@ -65,12 +65,13 @@ int JitterBufferImpl::InsertPacketInternal(const RTPHeader& rtp_header, const ui
     return kInvalidPointer;
   }
   if (is_sync && !AcceptsSyncPacket(rtp_header)) return kSyncPacketNotAccepted;
+  if (rtp_header.payloadType & kRedundantCopyFlag) {
+    return InsertRedundantCopy(rtp_header, payload, length);
+  }
 
-  const bool redundant_copy = rtp_header.payloadType & kRedundantCopyFlag;
-  const uint8_t payload_type = rtp_header.payloadType & 0x7F;
-  if (redundant_copy && first_packet_) return kNoError;
+  const uint8_t payload_type = rtp_header.payloadType;
   bool starts_over = first_packet_ || rtp_header.ssrc != ssrc_;
-  if (!redundant_copy && !is_sync && !starts_over) {
+  if (!is_sync && !starts_over) {
     const bool far_ahead = IsFarAhead(rtp_header.timestamp) &&
                            !IsOtherSpeechCodec(CodecPayloadType(payload_type, payload, length));
     if (HasStartedAgain(rtp_header.timestamp, far_ahead)) {
@@ -81,49 +82,22 @@ int JitterBufferImpl::InsertPacketInternal(const RTPHeader& rtp_header, const ui
     }
   }
 
-  // From here on time counts output samples, also for codecs with an RTP clock of another rate.
-  uint32_t timestamp = rtp_header.timestamp;
-  if (!redundant_copy) {
-    if (starts_over) timestamp_scaler_.Reset();
-    const uint8_t codec_type = CodecPayloadType(payload_type, payload, length);
-    // Another codec may count over timestamps that were there before, as G.722 does with its slower
-    // clock: these are no duplicates.
-    if (length > 0 && IsOtherSpeechCodec(codec_type)) duplicate_table_.fill(kNoTimestamp);
-    timestamp = timestamp_scaler_.ToInternal(timestamp, codec_type);
-    *internal_timestamp = timestamp;
-  }
+  const uint32_t timestamp = FollowClock(rtp_header, payload, length, starts_over);
+  *internal_timestamp = timestamp;
   // Frames are numbered on when the timestamps wrap.
-  if (!redundant_copy) {
-    unwrapped_timestamp_ += static_cast<int32_t>(timestamp - unwrapped_timestamp_);
-  }
+  unwrapped_timestamp_ += static_cast<int32_t>(timestamp - unwrapped_timestamp_);
   const auto frame_index = static_cast<uint32_t>(FrameIndex());
   // A placeholder has not arrived: the packet itself may still come and take its place.
-  if (!redundant_copy && !is_sync &&
-      !CountArrival(rtp_header.sequenceNumber, payload_type, timestamp, starts_over)) {
+  if (!is_sync && !CountArrival(rtp_header.sequenceNumber, payload_type, timestamp, starts_over)) {
     return kNoError;
   }
   if (repeated_sequence_count_ >= repeat_threshold_) dtx_mode_ = kDtxMode;
   if (length == 0 && IsStereo(payload_type)) return kNoError;  // comfort noise is mono
 
-  PacketList packet_list;
-  packet_list.push_back(std::make_unique<Packet>());
-  Packet& packet = *packet_list.back();
-  packet.header.payloadType = length == 0 ? CngPayloadType(fs_hz_) : payload_type;
-  packet.header.sequenceNumber = rtp_header.sequenceNumber;
-  packet.header.timestamp = rtp_header.timestamp;
-  packet.header.ssrc = rtp_header.ssrc;
-  packet.sync_packet = is_sync;
-  if (!packet.SetPayload(payload, length)) {
-    ENGINE_LOG(kLogError) << "OrvanRTC::JitterBufferImpl::InsertPacketInternal: "
-                             "Payload pointer is NULL.";
-    return kInvalidPointer;
-  }
-  uint8_t main_payload_type = packet.header.payloadType;
-
-  if (redundant_copy) {
-    if (decoder_database_.GetDecoder(main_payload_type)) lbr_stream_.InsertPacketList(&packet_list);
-    return kNoError;
-  }
+  PacketList packet_list = WrapPayload(rtp_header, payload, length);
+  if (packet_list.empty()) return kInvalidPointer;
+  packet_list.front()->sync_packet = is_sync;
+  uint8_t main_payload_type = packet_list.front()->header.payloadType;
   if (starts_over) {
     StartStream(rtp_header.ssrc, main_payload_type, timestamp, frame_index);
     newest_rtp_timestamp_ = rtp_header.timestamp;
@@ -143,24 +117,15 @@ int JitterBufferImpl::InsertPacketInternal(const RTPHeader& rtp_header, const ui
   }
 
   if (PlayoutStands()) DiscardMissedPackets();
-  for (auto& stored : packet_list) stored->arrival_ms = clock_.NowMs();
   const int packets_before = packet_buffer_.NumPacketsInBuffer();
-  const int result = packet_buffer_.InsertPacketList(
-      &packet_list, decoder_database_, &current_rtp_payload_type_, &current_cng_rtp_payload_type_);
-  if (result == PacketBuffer::kFlushed) {
-    lbr_stream_.Flush();
-    new_codec_ = true;
-    ENGINE_LOG(kLogWarning) << "OrvanRTC::JitterBufferImpl::InsertPacketInternal: "
-                               "Packet buffer flushed";
-  } else if (result != PacketBuffer::kOK) {
-    ENGINE_LOG(kLogWarning) << "InsertPacketList failed: packet_list.size()=" << packet_list.size();
-    return kOtherError;
-  }
-  if (starts_over || result == PacketBuffer::kFlushed) AdaptToNextPacket();
+  const int result = StorePackets(&packet_list);
+  if (result != PacketBuffer::kOK && result != PacketBuffer::kFlushed) return kOtherError;
+  const bool leaps = starts_over || result == PacketBuffer::kFlushed;
+  if (leaps) AdaptToNextPacket();
 
   delay_manager_.SetRequiredDelay(static_cast<int>(int64_t{packet_span_samples_} * 1000 / fs_hz_));
   if (recap_enabled_ && !is_sync && length > 0) {
-    if (starts_over || result == PacketBuffer::kFlushed) recap_->FollowLeap(timestamp);
+    if (leaps) recap_->FollowLeap(timestamp);
     recap_->InsertPacket(rtp_header, timestamp, payload, length, receive_timestamp);
   }
   if (const auto* info = decoder_database_.GetDecoderInfo(main_payload_type)) {
@@ -169,6 +134,66 @@ int JitterBufferImpl::InsertPacketInternal(const RTPHeader& rtp_header, const ui
   UpdateDelayStatistics(timestamp, static_cast<uint16_t>(frame_index),
                         packet_buffer_.NumPacketsInBuffer() - packets_before);
   return kNoError;
+}
+
+// Of the copies nothing is counted, and they wait with the sender's own timestamps.
+int JitterBufferImpl::InsertRedundantCopy(const RTPHeader& rtp_header, const uint8_t* payload,
+                                          int length) {
+  if (first_packet_) return kNoError;
+  if (length == 0 && IsStereo(rtp_header.payloadType & 0x7F)) return kNoError;
+  PacketList packet_list = WrapPayload(rtp_header, payload, length);
+  if (packet_list.empty()) return kInvalidPointer;
+  if (decoder_database_.GetDecoder(packet_list.front()->header.payloadType)) {
+    lbr_stream_.InsertPacketList(&packet_list);
+  }
+  return kNoError;
+}
+
+// One packet, or none when memory is short.
+PacketList JitterBufferImpl::WrapPayload(const RTPHeader& rtp_header, const uint8_t* payload,
+                                         int length) const {
+  PacketList packet_list;
+  packet_list.push_back(std::make_unique<Packet>());
+  Packet& packet = *packet_list.back();
+  packet.header.payloadType =
+      length == 0 ? CngPayloadType(fs_hz_) : static_cast<uint8_t>(rtp_header.payloadType & 0x7F);
+  packet.header.sequenceNumber = rtp_header.sequenceNumber;
+  packet.header.timestamp = rtp_header.timestamp;
+  packet.header.ssrc = rtp_header.ssrc;
+  if (!packet.SetPayload(payload, length)) {
+    ENGINE_LOG(kLogError) << "OrvanRTC::JitterBufferImpl::InsertPacketInternal: "
+                             "Payload pointer is NULL.";
+    packet_list.clear();
+  }
+  return packet_list;
+}
+
+// The packet's time in output samples, whatever clock its codec has.
+uint32_t JitterBufferImpl::FollowClock(const RTPHeader& rtp_header, const uint8_t* payload,
+                                       int length, bool starts_over) {
+  if (starts_over) timestamp_scaler_.Reset();
+  const uint8_t codec_type = CodecPayloadType(rtp_header.payloadType, payload, length);
+  // Another codec may count over timestamps that were there before, as G.722 does with its slower
+  // clock: these are no duplicates.
+  if (length > 0 && IsOtherSpeechCodec(codec_type)) duplicate_table_.fill(kNoTimestamp);
+  return timestamp_scaler_.ToInternal(rtp_header.timestamp, codec_type);
+}
+
+// What the packet buffer answers.
+int JitterBufferImpl::StorePackets(PacketList* packet_list) {
+  for (auto& packet : *packet_list) packet->arrival_ms = clock_.NowMs();
+  const int result = packet_buffer_.InsertPacketList(
+      packet_list, decoder_database_, &current_rtp_payload_type_, &current_cng_rtp_payload_type_);
+  if (result == PacketBuffer::kFlushed) {
+    lbr_stream_.Flush();
+    new_codec_ = true;
+    ENGINE_LOG(kLogWarning) << "OrvanRTC::JitterBufferImpl::InsertPacketInternal: "
+                               "Packet buffer flushed";
+  } else if (result != PacketBuffer::kOK) {
+    ENGINE_LOG(kLogWarning) << "InsertPacketList failed: packet_list.size()="
+                            << packet_list->size();
+  }
+  return result;
 }
 
 bool JitterBufferImpl::AcceptsSyncPacket(const RTPHeader& rtp_header) const {
@@ -386,16 +411,16 @@ void JitterBufferImpl::UpdateDelayStatistics(uint32_t timestamp, uint16_t frame_
   const bool repeating = repeated_sequence_count_ >= repeat_threshold_;
   const int last_packet = delay_manager_.last_pack_cng_or_dtmf();
 
-  if (last_packet == 0 && !(dtx_hold && (repetition_ended || repeating))) {
+  if (last_packet == DelayManager::kSpeech && !(dtx_hold && (repetition_ended || repeating))) {
     if (new_packets > 0) FollowPacketLength(new_packets * decoder_frame_length_);
     if (!new_codec_ && !PlayoutStands()) {  // the time between packets is counted in blocks
       const bool late = IsLate(timestamp, timestamp_);
       if (late) decision_logic_->state.lateness += StreamState::kLatePacket;
       delay_manager_.Update(frame_index, timestamp, fs_hz_, late);
     }
-  } else if (last_packet == -1) {
+  } else if (last_packet == DelayManager::kSpeechAgain) {
     // The first speech after a pause says nothing about the network.
-    delay_manager_.set_last_pack_cng_or_dtmf(0);
+    delay_manager_.set_last_pack_cng_or_dtmf(DelayManager::kSpeech);
     delay_manager_.ResetPacketIatCount();
   } else if (dtx_hold && repetition_ended) {
     delay_manager_.ResetPacketIatCount();

@@ -49,15 +49,15 @@ void StatisticsCalculator::SetOutputBlockSize(int samples_per_10ms) {
   samples_per_tick_ = samples_per_10ms;
 }
 
-void StatisticsCalculator::SetPacketTiming(int packet_span_samples, int count) {
-  if (packet_span_samples < 1 || count < 0) return;
-  if (packet_span_samples != packet_span_samples_ || count != packet_count_) {
+void StatisticsCalculator::SetPacketTiming(int span_samples, int interleave) {
+  if (span_samples < 1 || interleave < 0) return;
+  if (span_samples != packet_span_samples_ || interleave != packet_count_) {
     StartTicksOver();
     // More than a period expects, so that it reports no lost redundancy.
     dropped_duplicates_ = 10000;
   }
-  packet_span_samples_ = packet_span_samples;
-  packet_count_ = count;
+  packet_span_samples_ = span_samples;
+  packet_count_ = interleave;
 }
 
 void StatisticsCalculator::SetFrameLength(int samples) {

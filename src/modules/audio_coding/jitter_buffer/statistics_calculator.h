@@ -37,7 +37,7 @@ class StatisticsCalculator {
   void WaitingTimes(std::vector<int>* waiting_times);
 
   void SetOutputBlockSize(int samples_per_10ms);
-  void SetPacketTiming(int packet_span_samples, int count);
+  void SetPacketTiming(int span_samples, int interleave);
   void SetFrameLength(int samples);
 
   void MarkTick(Operations decision);
@@ -85,7 +85,7 @@ class StatisticsCalculator {
   int samples_per_tick_ = 160;
   int frame_length_samples_ = 640;
   int packet_span_samples_ = 640;
-  int packet_count_ = 0;
+  int packet_count_ = 0;  // the interleave
   int tick_ = -1;
   std::bitset<kTicks> concealed_;
 

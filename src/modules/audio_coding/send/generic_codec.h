@@ -25,7 +25,7 @@ struct ACMCodecParams {
 };
 
 // One object serves one codec id. Its own lock guards all of it; the capture thread adds and
-// encodes while others configure. A new codec derives from it and supplies the five operations
+// encodes while others configure. A new codec derives from it and supplies the four operations
 // marked "pure" below, called with the lock held.
 class ACMGenericCodec {
  public:
