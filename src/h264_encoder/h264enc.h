@@ -87,7 +87,7 @@ enum H264EncControl : int {
   kH264SetMaxFps = 513,
   kH264SetKeyframeInterval = 514,
   kH264SetConstantBits = 515,
-  kH264SetSpeedLevel = 782,  // 0 (fastest) to 5; none gives back what another took.
+  kH264SetSpeedLevel = 782,  // 0 (fastest) to 5; 3 leaves all as it is.
   // State that a caller carries over when it opens anew for another size.
   kH264RestoreFrame = 1024,
   kH264RestoreInput = 1025,

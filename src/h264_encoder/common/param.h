@@ -127,19 +127,19 @@ struct h264_param_ext_t {
   int32_t i_numsmallp;
   int32_t i_ref_frame_id;  // i_frame of the first list-0 reference, -1 for an I picture
   int32_t b_ext_skip;
-  int32_t b_sync_frame;  // this picture predicts from the nearest acknowledged one
-  int32_t i_syncinterval;
-  int32_t i_sync_count;
-  int32_t i_max_ref0;
-  int32_t i_bcmltnum;  // long-term references at most
-  int32_t i_st_window;
-  int32_t i_lt_count_max;
-  int32_t i_bcmltinterval;
-  int32_t i_lt_frame_count;
-  int32_t i_lt_next_idx;
-  int32_t b_lt_mark;
-  int32_t i_lt_spacing;
-  int32_t i_delay_class;
+  int32_t b_sync_frame;      // this picture predicts from the nearest acknowledged one
+  int32_t i_syncinterval;    // pictures from one of those to the next
+  int32_t i_sync_count;      // pictures since the last of them
+  int32_t i_max_ref0;        // references of a call's picture: 1, as h264_max_references has it
+  int32_t i_bcmltnum;        // long-term references at most
+  int32_t i_st_window;       // as many pictures back a short-term reference may lie
+  int32_t i_lt_count_max;    // long-term indices in use, as the far end is told
+  int32_t i_bcmltinterval;   // pictures from one long-term reference to the next
+  int32_t i_lt_frame_count;  // pictures since the last one
+  int32_t i_lt_next_idx;     // of the next one; counts down
+  int32_t b_lt_mark;         // this picture becomes one
+  int32_t i_lt_spacing;      // least number of long-term indices: 2, 4 or 8
+  int32_t i_delay_class;     // of acknowledgements: 1 (up to 8 pictures), 2 (up to 24), 4
   int32_t i_prev_type;
   int32_t i_key_period_start;  // i_frame of the last I picture; older acknowledgements don't count
   int32_t i_ack_count;

@@ -1,30 +1,20 @@
 #include "h264_encoder/control/denoise.h"
 
-#include <algorithm>
-#include <cmath>
+#include "common_video/denoise_steps.h"
 
 namespace OrvanRTC {
 namespace {
 
-constexpr int kCentre = 4096;
-constexpr int kLargestDifference = 4080;  // Of two samples, in sixteenths of 8.8 fixed point.
-
 void FillTable(double strength, h264_denoise_table_t* table) {
   table->b_active = strength != 0;
-  const double gamma = std::log(0.25) / std::log(1.0 - std::min(strength, 252.0) / 255.0 - 0.00001);
-  for (int d = -kLargestDifference; d <= kLargestDifference; ++d) {
-    const double difference = (32.0 * d + 15.0) / 512.0;
-    const double base = 1.0 - std::abs(difference) / 255.0;
-    const double step = base < 0 ? 0.0 : std::pow(base, gamma) * 256.0 * difference;
-    table->step[kCentre + d] = static_cast<int16_t>(std::lrint(step));
-  }
+  FillDenoiseSteps(strength, table->step);
 }
 
 int Widen(uint8_t sample) { return sample * 256 + 127; }
 
 // `current`, moved towards `previous`.
 int LowPass(int previous, int current, const h264_denoise_table_t& table) {
-  return current + table.step[kCentre + ((previous - current) >> 4)];
+  return current + table.step[kDenoiseStepsCentre + ((previous - current) >> 4)];
 }
 
 }  // namespace

@@ -7,11 +7,9 @@
 
 namespace OrvanRTC {
 
-// How far a value moves towards its neighbour, by their difference: the difference fades the less,
-// the larger it is, so that edges stay. Index 4096 + difference / 16; samples are 8.8 fixed point.
 struct h264_denoise_table_t {
   bool b_active;
-  int16_t step[8192];
+  int16_t step[8192];  // see denoise_steps.h
 };
 
 struct h264_denoise_t {

@@ -103,18 +103,19 @@ bool Covers(const h264enc_image_t& image, const h264_param_t& param) {
          image.plane[2];
 }
 
-// A level only ever takes away. Those that ask for more than this encoder has are refused.
-bool SetSpeedLevel(h264_param_t* param, int level) {
+// Level 3 changes nothing, lower ones take away, and higher ones add. What a level doesn't name
+// stays as the one before has left it.
+void SetSpeedLevel(h264_param_t* param, int level) {
   if (level < 0 || level > 5) level = 3;
   param->ext.settings.i_speed_level = level;
-  if (level == 3) return true;
+  if (level == 3) return;
   if (level > 3) {
     param->analyse.i_subpel_refine = level == 4 ? 3 : 11;
     if (level == 5) {
       param->analyse.b_fast_pskip = 0;
       param->analyse.i_trellis = 2;
     }
-    return true;
+    return;
   }
   param->analyse.i_subpel_refine = 1;
   param->analyse.i_me_method = H264_ME_DIA;
@@ -128,7 +129,6 @@ bool SetSpeedLevel(h264_param_t* param, int level) {
   } else {
     param->analyse.inter = H264_ANALYSE_PSUB16x16 | H264_ANALYSE_BSUB16x16 | H264_ANALYSE_I8x8;
   }
-  return true;
 }
 
 void SetSyncInterval(h264_param_ext_t* ext, int value) {
@@ -196,7 +196,8 @@ bool Apply(h264_t* h, int code, int value, const int* values) {
       param.rc.f_vbv_buffer_init = 0.5f;
       return true;
     case kH264SetSpeedLevel:
-      return SetSpeedLevel(&param, value);
+      SetSpeedLevel(&param, value);
+      return true;
     case kH264RestoreFrame:
       if (value < 0) return false;
       h->i_frame = value;

@@ -21,8 +21,8 @@ bool h264_pass2_plans(const h264_t* h);
 // that it had, the encoder goes on with a constant quantiser.
 int h264_ratecontrol_slice_type(h264_t* h, int i_frame);
 
-// In place of adaptive quantisation: offsets of the first pass, where it kept any. -1 when they
-// can't be read.
+// The picture's adaptive quantisation, or the offsets of the first pass where it kept any. -1 when
+// they can't be read.
 int h264_macroblock_tree_read(h264_t* h, h264_frame_t* frame, const float* quant_offsets);
 
 // The notes on the picture being coded, or null.

@@ -220,6 +220,7 @@ vid_codec_err_t vid_codec_decode(vid_codec_ctx_t* ctx, const uint8_t* data, size
 // `iter` starts null. The picture lives until the next call of the context.
 vid_image_t* vid_codec_get_frame(vid_codec_ctx_t* ctx, vid_codec_iter_t* iter);
 
+// Small pictures are denoised in place: `img` may come back changed.
 vid_codec_err_t vid_codec_encode(vid_codec_ctx_t* ctx, const vid_image_t* img, int64_t pts,
                                  uint32_t duration, uint32_t flags, uint32_t deadline);
 const vid_codec_out_packet_t* vid_codec_get_cx_data(vid_codec_ctx_t* ctx, vid_codec_iter_t* iter);

@@ -188,7 +188,7 @@ struct vp8_comp {
   bool active_map_enabled;
   uint8_t* known_luma;     // of the source, 256 samples each, as it was at the last change
   int32_t* changed_at;     // frame id
-  uint16_t* token_counts;  // of the last frame
+  uint16_t* token_counts;  // of the last frame that was no key frame
   int8_t* cyclic_refresh_map;
   uint8_t* consec_zero_last;           // frames in a row coded as ZEROMV from LAST
   vp8_partition_info* partition_info;  // with the border of the mode info

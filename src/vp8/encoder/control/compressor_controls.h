@@ -26,9 +26,8 @@ int vp8_set_roimap(vp8_comp* cpi, const uint8_t* map, int rows, int columns,
                    const int32_t thresholds[4]);
 int vp8_set_internal_size(vp8_comp* cpi, int horizontal_mode, int vertical_mode);
 
-int vp8_get_quantizer(const vp8_comp* cpi);
-// To 0..63.
-int vp8_quantizer_to_qindex(int q_index);
+int vp8_get_quantizer(const vp8_comp* cpi);  // the index that the frame header has, 0..127
+int vp8_quantizer_to_qindex(int q_index);    // the setting, 0..63, that gives such an index
 
 }  // namespace OrvanRTC
 

@@ -1,11 +1,11 @@
 #include "vp8/encoder/macroblock/denoise3d.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstddef>
-#include <cstdlib>
 #include <memory>
 #include <new>
+
+#include "common_video/denoise_steps.h"
 
 namespace OrvanRTC {
 namespace {
@@ -17,19 +17,12 @@ int Widened(uint8_t sample) { return sample * 256 + 127; }
 struct LowPass {
   // Of `previous` towards `current`.
   int operator()(int previous, int current) const {
-    return current + change[((previous - current) >> 4) + 4096];
+    return current + change[((previous - current) >> 4) + kDenoiseStepsCentre];
   }
 
   void Build(double new_strength) {
     strength = new_strength;
-    const double gamma =
-        std::log(0.25) / std::log(1.0 - std::min(strength, 252.0) / 255.0 - 0.00001);
-    for (int i = -4080; i <= 4080; ++i) {
-      const double f = (32.0 * i + 15.0) / 512.0;
-      const double closeness = std::max(1.0 - std::abs(f) / 255.0, 0.0);  // the last f is above 255
-      const double value = std::pow(closeness, gamma) * 256.0 * f;
-      change[i + 4096] = static_cast<int16_t>(std::nearbyint(value));
-    }
+    FillDenoiseSteps(strength, change);
   }
 
   double strength = -1;  // not built yet
