@@ -23,8 +23,9 @@ class JsonNode {
   ~JsonNode();
 
   void ReplaceText(const char* text);
-  // Objects are merged member by member and non-empty arrays are joined; every other member takes
-  // the place of the one before. A text that does not parse changes nothing.
+  // Non-empty objects are merged member by member and non-empty arrays are joined; every other
+  // member takes the place of the one before, so an empty object empties a section. A text that does
+  // not parse changes nothing.
   void MergeText(const char* text);
   // Merges the other document, which is empty afterwards.
   void Merge(JsonNode&& other);
@@ -40,7 +41,7 @@ class JsonNode {
   bool HasObject(const char* name) const;
   JsonNode GetObject(const char* name, bool create);
   JsonNode GetArray(const char* name) const;
-  bool TryGetBool(const char* name, bool* value) const;
+  bool TryGetBool(const char* name, bool* value) const;  // anything but true is false
   bool TryGetInt(const char* name, int32_t* value) const;
   // User ids: the low 32 bits, so that -1 is 4294967295.
   bool TryGetUInt(const char* name, uint32_t* value) const;
