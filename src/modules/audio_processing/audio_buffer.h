@@ -42,7 +42,8 @@ class AudioBuffer {
   int32_t num_channels() const { return num_channels_; }
   int32_t samples_per_channel() const { return samples_per_channel_; }
   int32_t samples_per_split_channel() const { return samples_per_split_channel_; }
-  bool is_muted() const { return is_muted_; }                    // the frame's energy is 0
+  // The frame's energy is 0. No frame here has its energy computed, so this is never true.
+  bool is_muted() const { return is_muted_; }
   void set_activity(int32_t activity) { activity_ = activity; }  // AudioFrame::VoiceActivity
 
  private:

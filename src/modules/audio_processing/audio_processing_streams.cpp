@@ -106,7 +106,7 @@ int32_t AudioProcessingImpl::RunComponents(AudioBuffer* audio, bool adaptive_gai
   if (error == kApmNoError) error = echo_cancellation_->ProcessCaptureAudio(audio);
   if (error != kApmNoError) return error;
   if (echo_control_mobile_->is_enabled() && noise_suppression_->is_enabled()) {
-    audio->CopyLowPassToReference();
+    audio->CopyLowPassToReference();  // the voice with its noise, which no component asks for yet
   }
   error = echo_control_mobile_->ProcessCaptureAudio(audio);
   if (error == kApmNoError) error = separation_->ProcessCaptureAudio(audio);

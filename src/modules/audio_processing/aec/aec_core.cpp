@@ -472,7 +472,7 @@ int Tell(const DelayLog::Summary& summary, int* median, int* std, float* fractio
 int RtcAec_GetDelayMetricsCore(AecCore* core, int* median, int* std, float* fraction_poor) {
   CoreState* s = &core->state;
   if (!s->has_delay_log) return -1;
-  return Tell(s->delay_log.Get(kEchoBlock / (8 * s->mult)), median, std, fraction_poor);
+  return Tell(s->delay_log.StartSummaries(kEchoBlock / (8 * s->mult)), median, std, fraction_poor);
 }
 
 int RtcAec_LookAtDelayMetrics(const AecCore* core, int* median, int* std, float* fraction_poor) {

@@ -31,29 +31,15 @@ void DelayTracker::EnableCorrection(bool early) {
 
 void DelayTracker::MeasureAtStart(AecCore* core, int device_delay_ms, int frames) {
   if (is_measuring_) {
-    ++blocks_seen_;
-    if (stable_readings_ == 0) {
-      first_reading_ = device_delay_ms;
-      readings_sum_ = 0;
-    }
-    // A fifth of the delay, at least 8 ms.
-    if (5 * std::abs(first_reading_ - device_delay_ms) < std::max(device_delay_ms, 40)) {
-      readings_sum_ += device_delay_ms;
-      ++stable_readings_;
-    } else {
-      stable_readings_ = 0;
-    }
+    if (!start_delay_.Measure(device_delay_ms, frames, rate_factor_)) return;
+    is_measuring_ = false;
     // Rather too few partitions than too many: the filter reaches back, not forward.
-    if (stable_readings_ * frames > 5 * rate_factor_) {
-      startup_partitions_ = readings_sum_ * rate_factor_ * 24 / (stable_readings_ * 256);
-      is_measuring_ = false;
-    } else if (blocks_seen_ * frames > 50 * rate_factor_) {
-      startup_partitions_ = device_delay_ms * rate_factor_ * 3 / 40;
-      is_measuring_ = false;
-    }
+    const int scaled_ms = start_delay_.sum_ms() * rate_factor_;
+    startup_partitions_ = start_delay_.is_steady()
+                              ? scaled_ms * 24 / (start_delay_.readings() * 256)
+                              : scaled_ms * 3 / 40;
     startup_partitions_ = std::min(startup_partitions_, kMaxStartupPartitions);
   }
-  if (is_measuring_) return;
   const int excess = RtcAec_system_delay(core) / kEchoBlock - startup_partitions_;
   if (excess < 0) return;  // wait for more of the far end
   if (excess > 0) RtcAec_MoveFarReadPtr(core, excess);

@@ -7,6 +7,7 @@
 #include <cstdint>
 
 #include "modules/audio_processing/aec/aec_core.h"
+#include "modules/audio_processing/utility/start_delay.h"
 
 namespace OrvanRTC {
 
@@ -44,10 +45,8 @@ class DelayTracker {
   // Start.
   bool is_starting_ = true;
   bool is_measuring_ = true;
-  int blocks_seen_ = 0;
-  int stable_readings_ = 0;
-  int first_reading_ = 0, readings_sum_ = 0;  // ms
-  int startup_partitions_ = 0;                // of the far end, before the canceller begins
+  StartDelay start_delay_;
+  int startup_partitions_ = 0;  // of the far end, before the canceller begins
 
   // The delay in samples: as it is now, smoothed, and as the core has been told.
   int smoothed_delay_ = 0;

@@ -88,7 +88,7 @@ void DelayLog::ClearHistogram() {
   count_ = 0;
 }
 
-const DelayLog::Summary& DelayLog::Get(int ms_per_block) {
+const DelayLog::Summary& DelayLog::StartSummaries(int ms_per_block) {
   if (ms_per_block_ == 0) {
     ms_per_block_ = ms_per_block;
     Evaluate();

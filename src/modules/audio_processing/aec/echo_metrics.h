@@ -66,14 +66,15 @@ class DelayLog {
   void Add(int delay_blocks);  // lookahead included; negative when not known
   void ClearHistogram();
 
-  // -1 in all three without a delay since the last time. The first call evaluates what there is;
-  // from then on the log does so by itself every 1250 delays.
+  // -1 in all three without a delay since the last time.
   struct Summary {
     int median_ms = -1;
     int deviation_ms = -1;
     float fraction_poor = -1;  // of the delays that the filter does not reach
   };
-  const Summary& Get(int ms_per_block);
+  // The first call evaluates what there is; from then on the log does so by itself, every 1250
+  // delays, and counts anew.
+  const Summary& StartSummaries(int ms_per_block);
   // The same for somebody who only wants to know: does not begin the evaluations.
   Summary Look(int ms_per_block) const;
 
@@ -83,7 +84,7 @@ class DelayLog {
 
   int histogram_[kHistory] = {};
   int count_ = 0;
-  int ms_per_block_ = 0;  // 0 until the first call of Get
+  int ms_per_block_ = 0;  // 0 until StartSummaries
   Summary summary_;
 };
 

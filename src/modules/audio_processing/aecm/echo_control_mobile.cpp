@@ -10,6 +10,7 @@
 #include "common_audio/ring_buffer.h"
 #include "modules/audio_processing/aecm/aecm_core.h"
 #include "modules/audio_processing/debug_dumps.h"
+#include "modules/audio_processing/utility/start_delay.h"
 
 namespace OrvanRTC {
 namespace {
@@ -26,38 +27,19 @@ bool IsBlockLength(int32_t count) {
   return count == kAecmFrame || count == kMaxFramesPerBlock * kAecmFrame;
 }
 
-// Learns how many frames of the far end to hold back from what the device says of its delay.
+// How many frames of the far end to hold back.
 struct AecmStartup {
   bool is_measuring = true;
-  int blocks_seen = 0;
-  int stable_readings = 0;
-  int first_reading = 0, readings_sum = 0;  // ms
+  StartDelay delay;
   int wanted_frames = 0;
 
-  // frames is the length of the block in frames of 80 samples, rate_factor the rate / 8000.
   void Measure(int device_delay_ms, int frames, int rate_factor) {
-    ++blocks_seen;
-    if (stable_readings == 0) {
-      first_reading = device_delay_ms;
-      readings_sum = 0;
-    }
-    // A fifth of the delay, at least 8 ms.
-    if (5 * std::abs(first_reading - device_delay_ms) < std::max(device_delay_ms, 40)) {
-      readings_sum += device_delay_ms;
-      ++stable_readings;
-    } else {
-      stable_readings = 0;
-    }
+    if (!delay.Measure(device_delay_ms, frames, rate_factor)) return;
     // Three quarters of the delay: the control finds an echo that comes later, but none that comes
     // before its far end.
-    if (stable_readings * frames > 5 * rate_factor) {
-      wanted_frames = 3 * readings_sum * rate_factor / (stable_readings * 40);
-      is_measuring = false;
-    } else if (blocks_seen * frames > 50 * rate_factor) {
-      wanted_frames = 3 * device_delay_ms * rate_factor / 40;
-      is_measuring = false;
-    }
-    wanted_frames = std::min(wanted_frames, kMaxStartupFrames);
+    wanted_frames =
+        std::min(3 * delay.sum_ms() * rate_factor / (delay.readings() * 40), kMaxStartupFrames);
+    is_measuring = false;
   }
 };
 
