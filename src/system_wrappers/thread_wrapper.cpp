@@ -19,7 +19,6 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr auto kStopTimeout = std::chrono::milliseconds(2000);
 constexpr size_t kMaxNameLength = 63;
 
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
@@ -159,13 +158,13 @@ class ThreadPosix final : public ThreadWrapper {
            pthread_setaffinity_np(handle_, sizeof(processors), &processors) == 0;
   }
 
-  bool Stop() override {
+  bool Stop(int64_t timeout_ms) override {
     std::unique_lock guard(state_->lock);
     state_->alive = false;
     if (!has_handle_) return true;
     const bool own_thread = pthread_equal(handle_, pthread_self());
-    if (own_thread ||
-        !state_->changed.wait_for(guard, kStopTimeout, [this] { return state_->dead; })) {
+    if (own_thread || !state_->changed.wait_for(guard, std::chrono::milliseconds(timeout_ms),
+                                                [this] { return state_->dead; })) {
       guard.unlock();
       Tracer(kModulePlatform).Warning("Thread %s has not stopped: it runs on", name_.c_str());
       return false;

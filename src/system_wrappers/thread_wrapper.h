@@ -43,9 +43,9 @@ class ThreadWrapper {
   // Processor numbers 0 to 31, for the running thread.
   virtual bool SetAffinity(const int* processor_numbers, uint32_t count) = 0;
 
-  // Ends the loop and waits up to 2000 ms for it. False: the thread still runs and still uses its
-  // object and function; neither may be destroyed.
-  virtual bool Stop() = 0;
+  // Ends the loop and waits for it. False: the thread still runs and still uses its object and
+  // function; neither may be destroyed.
+  virtual bool Stop(int64_t timeout_ms = 2000) = 0;
 };
 
 // Of the calling thread, as the trace shows it.

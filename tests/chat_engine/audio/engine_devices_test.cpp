@@ -442,6 +442,7 @@ TEST_F(EngineDevicesTest, HoldsNobodyUpWithAHeadsetThatIsSlowAndDead) {
     for (int moment_ms = 4000; moment_ms < (kIsRealTime ? 4001 : 24000); moment_ms += 1700) {
       SCOPED_TRACE(testing::Message() << c.name << ", after " << moment_ms << " ms");
       Listener listener;
+      int64_t start_ms = 0;
       {
         WholeEngine engine;
         engine.base->RegisterAudioEngineObserver(&listener);
@@ -456,7 +457,7 @@ TEST_F(EngineDevicesTest, HoldsNobodyUpWithAHeadsetThatIsSlowAndDead) {
         plug(SIM_ACTIVE);
         std::this_thread::sleep_for(std::chrono::milliseconds(moment_ms));
 
-        int64_t start_ms = TickTime::NowMs();
+        start_ms = TickTime::NowMs();
         EXPECT_EQ(engine.hardware->SetRecordingDevice("sim-microphone", 2, false), 0);
         EXPECT_EQ(engine.hardware->SetPlayoutDevice("sim-speakers"), 0);
         EXPECT_LT(TickTime::NowMs() - start_ms, host_waits_ms);
@@ -474,7 +475,9 @@ TEST_F(EngineDevicesTest, HoldsNobodyUpWithAHeadsetThatIsSlowAndDead) {
         EXPECT_EQ(engine.base->StopSend(), 0);
         EXPECT_EQ(engine.base->StopPlayout(), 0);
         EXPECT_LT(TickTime::NowMs() - start_ms, host_waits_ms);
+        start_ms = TickTime::NowMs();
       }
+      EXPECT_LT(TickTime::NowMs() - start_ms, 2000 + host_waits_ms) << "to quit";
       headset(SIM_START_DELAY, 0);
       headset(SIM_NO_EVENTS, 0);
       std::this_thread::sleep_for(std::chrono::milliseconds(c.start_ms));  // until it is closed

@@ -1,7 +1,10 @@
 // The Core Audio device's life, and the question whether the system offers Core Audio.
 #include "modules/audio_device/win/audio_device_core_win.h"
 
+#include <algorithm>
+
 #include "modules/audio_device/win/sound_thread.h"
+#include "system_wrappers/tick_time.h"
 
 namespace OrvanRTC {
 namespace {
@@ -120,11 +123,14 @@ int32_t AudioDeviceWindowsCore::Terminate() {
   StopRecording();
   StopPlayout();
   StopLoopback();
-  // Threads that still open a device get their two seconds: a host may unload the library now.
+  // Threads that still open a device get two seconds, all together and only once: a host may unload
+  // the library now.
+  const int64_t deadline_ms = TickTime::NowMs() + 2000;
   for (Direction* direction : {&playout_, &recording_, &loopback_}) {
     for (const Direction::Ending& one : Ending(*direction)) {
       const std::shared_ptr<CoreAudioStream> stream = one.stream.lock();
-      if (stream && stream->opening()) stream->Join();
+      if (!stream || !stream->opening() || stream->given_up()) continue;
+      stream->Join(std::max<int64_t>(deadline_ms - TickTime::NowMs(), 0));
     }
   }
   std::lock_guard guard(*lock_);

@@ -114,13 +114,13 @@ bool CoreAudioStream::Stop() {
   return opening() || Join();
 }
 
-bool CoreAudioStream::Join() {
+bool CoreAudioStream::Join(int64_t timeout_ms) {
   ThreadWrapper* thread = nullptr;
   {
     std::lock_guard guard(*thread_lock_);
     thread = thread_.get();
   }
-  if (!thread || thread->Stop()) return true;
+  if (!thread || thread->Stop(timeout_ms)) return true;
   given_up_ = true;
   trace_.Error("failed to close down %s", ThreadName());
   return false;

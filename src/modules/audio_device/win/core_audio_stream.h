@@ -43,9 +43,10 @@ class CoreAudioStream : public std::enable_shared_from_this<CoreAudioStream> {
   // False when it does not end within two seconds. True also when it never ran, and at once while
   // the system still opens its device: it ends after that, and moves no sound.
   bool Stop();
-  // Waits for the end in any case, as long.
-  bool Join();
+  // Waits for the end in any case.
+  bool Join(int64_t timeout_ms = 2000);
   bool opening() const { return state_ == kOpening; }
+  bool given_up() const { return given_up_; }  // somebody has waited in vain
   virtual const char* ThreadName() const = 0;
   virtual const char* Purpose() const = 0;  // of the thread, for the trace
 
