@@ -144,7 +144,7 @@ bool DeviceTestTransport::MeasureLevel(const int16_t* samples, int32_t samples_p
   frame_.num_channels_ = channels;
   level_.ComputeLevel(frame_);
   smoothed_level_ = (smoothed_level_ + 12 * level_.Level()) * 7 / 10;
-  if (blocks_ != report_interval_) {
+  if (blocks_ < report_interval_) {
     ++blocks_;
     return false;
   }

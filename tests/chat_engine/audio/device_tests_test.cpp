@@ -112,9 +112,14 @@ TEST(DeviceTestTransport, ReportsTheLevelAfterEachInterval) {
   }
   EXPECT_GE(listener.levels.back(), 249);
   EXPECT_LE(listener.levels.back(), 252);
+  transport.SetReportInterval(2000);  // another test, which ends before its first report
+  Record(&transport, loud);
+  transport.SetReportInterval(100);
+  Record(&transport, loud);
+  EXPECT_EQ(12u, listener.levels.size());
   transport.ReportLevels(false);
   Record(&transport, loud);
-  EXPECT_EQ(10u, listener.levels.size());
+  EXPECT_EQ(12u, listener.levels.size());
 }
 
 TEST(DeviceTestTransport, RecordingsAreHeardAlike) {
