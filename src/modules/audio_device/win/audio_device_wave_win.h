@@ -173,6 +173,7 @@ class AudioDeviceWindowsWave final : public WindowsSoundDevice,
   bool PrepareStartPlayout();
   bool PlayProc(LockGuard& guard);
   bool Write(const int16_t* samples);
+  void CountWriteError();
   uint32_t GetPlayoutBufferDelay(uint32_t* position);
 
   // audio_device_wave_win_recording.cpp

@@ -148,14 +148,17 @@ bool AudioDeviceWindowsWave::Write(const int16_t* samples) {
     return true;
   }
   trace_.Error("waveOutWrite(%d) failed (err=%d)", index, static_cast<int>(result));
-  if (++write_errors_ > kMaxWriteErrors) {
-    if (status_->playout_error) {
-      trace_.Warning("pending playout error exists");
-    }
-    status_->playout_error = true;
-    trace_.Error("kPlayoutError message posted: _writeErrors=%u", write_errors_);
-  }
+  CountWriteError();
   return false;
+}
+
+void AudioDeviceWindowsWave::CountWriteError() {
+  if (++write_errors_ <= kMaxWriteErrors) return;
+  if (status_->playout_error) {
+    trace_.Warning("pending playout error exists");
+  }
+  status_->playout_error = true;
+  trace_.Error("kPlayoutError message posted: _writeErrors=%u", write_errors_);
 }
 
 uint32_t AudioDeviceWindowsWave::GetPlayoutBufferDelay(uint32_t* position) {
@@ -163,7 +166,11 @@ uint32_t AudioDeviceWindowsWave::GetPlayoutBufferDelay(uint32_t* position) {
   if (!playout_.running) return 0;
   MMTIME time = {};
   time.wType = TIME_SAMPLES;
-  CheckCall("waveOutGetPosition()", waveOutGetPosition(playout_.handle, &time, sizeof(time)));
+  // Speakers that were pulled out with a full queue get no block whose writing could fail.
+  if (!CheckCall("waveOutGetPosition()",
+                 waveOutGetPosition(playout_.handle, &time, sizeof(time)))) {
+    CountWriteError();
+  }
   *position = time.u.sample;
   const auto queued =
       std::count_if(playout_.headers.begin(), playout_.headers.end(),

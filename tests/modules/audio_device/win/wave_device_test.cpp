@@ -73,15 +73,20 @@ TEST_F(WaveDevice, PartialBlocksAreWaitedFor) {
 }
 
 TEST_F(WaveDevice, UnpluggedSpeakersRaiseTheErrorFlag) {
-  WaveCall call;
-  ASSERT_EQ(0, call.StartPlayout());
-  SimAudio_SetState("sim-speakers", SIM_UNPLUGGED);
-  for (int i = 0; i < 400 && !call.device->PlayoutError(); ++i) SleepMs(5);
-  EXPECT_TRUE(call.device->PlayoutError());
-  EXPECT_EQ(0, call.device->StopPlayout());
-  EXPECT_EQ(-2, call.StartPlayout());
-  SimAudio_SetState("sim-speakers", SIM_ACTIVE);
-  EXPECT_EQ(0, call.StartPlayout());
+  for (const bool with_full_queue : {false, true}) {
+    WaveCall call;
+    ASSERT_EQ(0, call.StartPlayout());
+    SimAudio_Fault("sim-speakers", SIM_NO_EVENTS, with_full_queue);
+    if (with_full_queue) SleepMs(400);
+    SimAudio_SetState("sim-speakers", SIM_UNPLUGGED);
+    for (int i = 0; i < 400 && !call.device->PlayoutError(); ++i) SleepMs(5);
+    EXPECT_TRUE(call.device->PlayoutError()) << with_full_queue;
+    EXPECT_EQ(0, call.device->StopPlayout());
+    EXPECT_EQ(-2, call.StartPlayout());
+    SimAudio_Fault("sim-speakers", SIM_NO_EVENTS, 0);
+    SimAudio_SetState("sim-speakers", SIM_ACTIVE);
+    EXPECT_EQ(0, call.StartPlayout());
+  }
 }
 
 // As with a debugger, or on a machine that sleeps for a while.
