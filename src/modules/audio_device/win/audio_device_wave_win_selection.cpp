@@ -12,11 +12,11 @@ namespace {
 
 constexpr uint16_t kFirstDevice = 0xFFFF;
 
-// The id of the endpoint behind a wave device, or its product name where the driver knows none.
+// The id of the endpoint behind an open wave device or an index, or its product name where the
+// driver knows none.
 template <typename Handle>
-std::string EndpointId(MMRESULT (*message)(Handle, UINT, DWORD_PTR, DWORD_PTR), uint16_t index,
+std::string EndpointId(MMRESULT (*message)(Handle, UINT, DWORD_PTR, DWORD_PTR), Handle device,
                        const WCHAR* product_name) {
-  const auto device = reinterpret_cast<Handle>(static_cast<DWORD_PTR>(index));
   DWORD size = 0;
   if (message(device, DRV_QUERYFUNCTIONINSTANCEIDSIZE, reinterpret_cast<DWORD_PTR>(&size), 0) ==
       MMSYSERR_NOERROR) {
@@ -50,7 +50,8 @@ int32_t AudioDeviceWindowsWave::DeviceName(const char* call,
     return -1;
   }
   CopyDeviceText(WideToDeviceText(capabilities.szPname), name);
-  if (guid) CopyDeviceText(EndpointId(message, index, capabilities.szPname), guid);
+  const auto device = reinterpret_cast<Handle>(static_cast<DWORD_PTR>(index));
+  if (guid) CopyDeviceText(EndpointId(message, device, capabilities.szPname), guid);
   return 0;
 }
 
@@ -159,16 +160,19 @@ int32_t AudioDeviceWindowsWave::SetRecordingDevice(uint16_t index) {
   return Select(recording_, index, waveInGetNumDevs());
 }
 
+// A chosen device by its id, as its index moves when another one is unplugged; else the open one by
+// its handle, as another one may have the role by now.
 std::string AudioDeviceWindowsWave::SelectedEndpoint(EDataFlow flow) const {
   std::lock_guard guard(*lock_);
-  const WaveSelection& selection = flow == eRender ? playout_.selection : recording_.selection;
   constexpr WCHAR kNoName[] = {0};
-  if (selection.by_index) {
-    return flow == eRender ? EndpointId(waveOutMessage, selection.index, kNoName)
-                           : EndpointId(waveInMessage, selection.index, kNoName);
-  }
+  const bool plays = flow == eRender;
+  const std::string& chosen = plays ? playout_.id : recording_.id;
+  if (!chosen.empty()) return chosen;
+  if (plays && playout_.handle) return EndpointId(waveOutMessage, playout_.handle, kNoName);
+  if (!plays && recording_.handle) return EndpointId(waveInMessage, recording_.handle, kNoName);
+  const WindowsDeviceType role = plays ? playout_.selection.role : recording_.selection.role;
   const CoreAudioEndpoints endpoints(trace_);
-  const ComPointer<IMMDevice> device = endpoints.Default(flow, EndpointRole(selection.role));
+  const ComPointer<IMMDevice> device = endpoints.Default(flow, EndpointRole(role));
   std::string id;
   return device && endpoints.ReadId(*device.get(), &id) ? id : "";
 }

@@ -147,6 +147,45 @@ TEST_F(WaveDevice, VolumeHasTheScaleOfItsBounds) {
   }
 }
 
+// Not of the one that has its place in the list now, or the default one of now.
+TEST_F(WaveDevice, VolumeIsThatOfTheDeviceThatRuns) {
+  SimAudio_Add("microphone-2", "Second", 1, 48000, 1);
+  SimAudio_Add("microphone-3", "Third", 1, 48000, 1);
+  SimAudio_Add("speakers-2", "Second", 0, 48000, 2);
+  SimAudio_Add("speakers-3", "Third", 0, 48000, 2);
+  for (const bool chosen : {true, false}) {
+    SCOPED_TRACE(chosen ? "chosen" : "default");
+    const auto set_default = [](const char* microphone, const char* speakers) {
+      SimAudio_SetDefault(1, SIM_ROLE_CONSOLE, microphone);
+      SimAudio_SetDefault(0, SIM_ROLE_CONSOLE, speakers);
+    };
+    const auto plug_in_first = [](int state) {
+      SimAudio_SetState("sim-microphone", state);
+      SimAudio_SetState("sim-speakers", state);
+    };
+    set_default("microphone-2", "speakers-2");
+    WaveCall call;
+    if (chosen) {
+      ASSERT_EQ(0, call.device->SetRecordingDevice("microphone-2"));
+      ASSERT_EQ(0, call.device->SetPlayoutDevice("speakers-2"));
+    }
+    ASSERT_EQ(0, call.StartPlayout());
+    ASSERT_EQ(0, call.StartRecording());
+    set_default("microphone-3", "speakers-3");
+    plug_in_first(SIM_UNPLUGGED);
+    EXPECT_EQ(0, call.device->SetMicrophoneVolume(128));
+    EXPECT_EQ(0, call.device->SetSpeakerVolume(128));
+    for (const char* kind : {"microphone-", "speakers-"}) {
+      const std::string name = kind;
+      EXPECT_NEAR(-32, SimAudio_Volume((name + "2").c_str()), 0.4) << name;
+      EXPECT_EQ(0, SimAudio_Volume((name + "3").c_str())) << name;
+      SimAudio_SetVolume((name + "2").c_str(), 0, 0);
+      SimAudio_SetVolume((name + "3").c_str(), 0, 0);
+    }
+    plug_in_first(SIM_ACTIVE);
+  }
+}
+
 TEST_F(WaveDevice, TakesThePlaceOfCoreAudioWhereThatFails) {
   AudioLayer layer = kPlatformDefaultAudio;
   AudioLayer active = kDummyAudio;
