@@ -145,9 +145,15 @@ std::string ChEBaseImpl::PrepareDevice(SoundDirection* direction) {
 // Since the last start another device may have become the default one, and the chosen one may have
 // gone or come. Answers the one that is missing.
 std::string ChEBaseImpl::PrepareStart(SoundDirection* direction) {
-  if (ProfileUsesExternalAudioDevice()) return "";
+  if (device()->UsesExternalDevice()) return "";
   const bool stays = !direction->chosen_device.empty() && !direction->DeviceId().empty();
   return stays ? "" : PrepareDevice(direction);
+}
+
+// Another profile may have come since the last start, which names the other device.
+void ChEBaseImpl::FollowProfile() {
+  const bool external = ProfileUsesExternalAudioDevice();
+  if (external != device()->UsesExternalDevice()) UseExternalDevice(external);
 }
 
 void ChEBaseImpl::ChooseChannels() {
@@ -262,6 +268,7 @@ int32_t ChEBaseImpl::StartPlayout() {
     std::lock_guard<CriticalSectionWrapper> device_guard(device_lock());
     report().ApiCall("StartPlayout");
     if (!report().RequireInitialized("StartPlayout()")) return -1;
+    FollowProfile();
     if (playout().wanted) return 0;
     if (!device()->Playing()) {
       failure.missing[0] = PrepareStart(&playout());
@@ -315,11 +322,13 @@ int32_t ChEBaseImpl::StartSend() {
     std::lock_guard<CriticalSectionWrapper> device_guard(device_lock());
     report().ApiCall("StartSend");
     if (!report().RequireInitialized("StartSend()")) return -1;
+    FollowProfile();
     if (device()->Recording()) {
       recording().wanted = true;  // the host's wish from now on, also after a change of devices
       return 0;
     }
     failure.missing[1] = PrepareStart(&recording());
+    recording().wanted = true;  // also if it fails now: OnReportsDone tries it again
     if (const int32_t error = device()->InitRecording(); error != 0) {
       failure.error = error < 1 ? error : kRecordingStartFailedEvent;
       failure.device_code = error < 1 ? 0 : error;
@@ -331,7 +340,6 @@ int32_t ChEBaseImpl::StartSend() {
       return -1;
     }
     report().Info("StartRecording complete");
-    recording().wanted = true;
     return 0;
   }();
   Report(failure);
@@ -477,7 +485,7 @@ void ChEBaseImpl::FollowDeviceChanges(SoundDirection* direction, int32_t next_ch
 // The host's own device never fails, and its start waits for the host.
 void ChEBaseImpl::OnReportsDone() {
   std::lock_guard<CriticalSectionWrapper> guard(device_lock());
-  if (ProfileUsesExternalAudioDevice()) return;
+  if (device()->UsesExternalDevice()) return;
   const int64_t now_ms = TickTime::NowMs();
   playout().KeepRunning(now_ms);
   recording().KeepRunning(now_ms);

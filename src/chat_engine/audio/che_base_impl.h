@@ -135,6 +135,7 @@ class ChEBaseImpl : public ChESharedData,
   int32_t InitADM(DeviceFailure* failure);
   std::string PrepareDevice(SoundDirection* direction);
   std::string PrepareStart(SoundDirection* direction);
+  void FollowProfile();
   void ChooseChannels();
   int32_t InitAPM();
   void InitFarEndProcessing();

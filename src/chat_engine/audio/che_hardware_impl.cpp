@@ -122,13 +122,9 @@ int32_t ChEHardwareImpl::GetAudioDeviceLayer(int32_t* layer) {
 }
 
 int32_t ChEHardwareImpl::UseExternalDevice(bool use) {
-  std::lock_guard<CriticalSectionWrapper> guard(shared_.device_lock());
-  const int32_t result = shared_.device()->UseExternalDevice(use);
-  // The module takes along what ran; what stood still had no device.
-  for (SoundDirection* direction : {&shared_.playout(), &shared_.recording()}) {
-    if (direction->wanted && !direction->Runs()) direction->Start();
-  }
-  return result;
+  std::lock_guard<CriticalSectionWrapper> guard(shared_.api_lock());
+  std::lock_guard<CriticalSectionWrapper> device_guard(shared_.device_lock());
+  return shared_.UseExternalDevice(use);
 }
 
 int32_t ChEHardwareImpl::GetSpeakerVolume(uint32_t* volume) {

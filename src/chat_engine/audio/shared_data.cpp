@@ -2,6 +2,7 @@
 #include "chat_engine/audio/shared_data.h"
 
 #include <atomic>
+#include <utility>
 
 #include "chat_engine/file/audio_file.h"
 #include "modules/audio_coding/codecs/hvxc/reports.h"
@@ -53,6 +54,18 @@ int32_t ChESharedData::SetAudioDeviceLayer(int32_t layer) {
   device_ = device;
   audio_layer_ = layer;
   return 0;
+}
+
+int32_t ChESharedData::UseExternalDevice(bool use) {
+  const bool played = playout_.Runs(), recorded = recording_.Runs();
+  int32_t result = device_->UseExternalDevice(use);
+  for (const auto& [direction, ran] : {std::pair(&playout_, played), {&recording_, recorded}}) {
+    if (direction->Runs()) continue;  // nothing has changed
+    int32_t error = direction->Resume(false);
+    if (ran && !direction->wanted) error = direction->Start();  // a test of the device
+    if (ran && result == 0) result = error;
+  }
+  return result;
 }
 
 }  // namespace OrvanRTC

@@ -39,6 +39,8 @@ class ChESharedData {
   int32_t audio_layer() const { return audio_layer_; }
   // Replaces the device module; -1, and the old one stays, when there is none for the layer.
   int32_t SetAudioDeviceLayer(int32_t layer);
+  // The host's own device instead of the machine's, or back; what runs goes on. Needs both locks.
+  int32_t UseExternalDevice(bool use);
 
  protected:
   ChESharedData();

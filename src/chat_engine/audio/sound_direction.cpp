@@ -115,7 +115,14 @@ std::string SoundDirection::DeviceId() const {
   return (device_->*kind_.get_id)(id) == 0 ? id : "";
 }
 
+// The host's own device has neither name nor role: with it in use they choose one of the machine's,
+// for the time after it.
+
 int32_t SoundDirection::Select(const std::string& id) {
+  if (device_->UsesExternalDevice()) {
+    chosen_device = id;
+    return 0;
+  }
   const int32_t result = (device_->*kind_.select_id)(id.c_str());
   if (result == 0) chosen_device = DeviceId();
   return result;
@@ -125,7 +132,7 @@ int32_t SoundDirection::Select(int32_t number) {
   if (number == kDefaultCommunicationDevice || number == kDefaultDevice) {
     chosen_device.clear();
     const auto role = static_cast<WindowsDeviceType>(number);
-    if ((device_->*kind_.select_role)(role) != 0) return -1;
+    if (!device_->UsesExternalDevice() && (device_->*kind_.select_role)(role) != 0) return -1;
     role_ = role;
     return 0;
   }
@@ -134,7 +141,7 @@ int32_t SoundDirection::Select(int32_t number) {
       (device_->*kind_.select_index)(static_cast<uint16_t>(number)) != 0) {
     return -1;
   }
-  chosen_device = DeviceId();
+  if (!device_->UsesExternalDevice()) chosen_device = DeviceId();
   return 0;
 }
 

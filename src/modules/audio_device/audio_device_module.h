@@ -20,9 +20,10 @@ class AudioDeviceModule : public Module {
   virtual int32_t Release() = 0;
 
   virtual int32_t ActiveAudioLayer(AudioLayer* layer) const = 0;
-  // Switches between external and platform device. Directions that run start again on the new
-  // device; the first failure is the result, and the switch stays.
+  // Switches between external and platform device. That ends what runs, and the new device begins
+  // without a selection; the first failure is the result, and the switch stays.
   virtual int32_t UseExternalDevice(bool use) = 0;
+  virtual bool UsesExternalDevice() const = 0;
   virtual int32_t LastError() const = 0;  // 1 after a null output argument
   virtual int32_t RegisterEventObserver(AudioDeviceObserver* observer) = 0;
   // Waits for a transport call in progress; null unregisters.

@@ -160,44 +160,13 @@ int32_t AudioDeviceModuleImpl::ActiveAudioLayer(AudioLayer* layer) const {
 }
 
 int32_t AudioDeviceModuleImpl::UseExternalDevice(bool use) {
-  if (use == uses_external_device_) return 0;
-  int32_t first_failure = 0;
-  const auto succeeds = [&first_failure](int32_t result) {
-    if (first_failure == 0) first_failure = result;
-    return result == 0;
-  };
+  if (use == UsesExternalDevice()) return 0;
   const bool was_initialized = initialized_;
-  const bool was_playing = Playing();
-  const bool was_recording = Recording();
-  if (was_playing) succeeds(StopPlayout());
-  if (was_recording) succeeds(StopRecording());
-  succeeds(Terminate());
+  const int32_t ended = Terminate();
   initialized_ = false;  // the other device is not, however this one ended
-
-  uses_external_device_ = use;
   current_device_ = use ? external_device_.get() : platform_device_.get();
-  if (!was_initialized || !succeeds(Init())) return first_failure;
-  if (!use) RestoreSelection();
-  if (was_playing && succeeds(InitPlayout())) succeeds(StartPlayout());
-  if (was_recording && succeeds(InitRecording())) succeeds(StartRecording());
-  return first_failure;
-}
-
-// The platform device forgets its selection when it is terminated.
-void AudioDeviceModuleImpl::RestoreSelection() {
-  const auto restore = [](const Selection& selection, auto select) {
-    int32_t result = 0;
-    if (const auto* id = std::get_if<std::string>(&selection)) {
-      result = select(id->c_str());
-    } else if (const auto* index = std::get_if<uint16_t>(&selection)) {
-      result = select(*index);
-    } else {
-      result = select(std::get<WindowsDeviceType>(selection));
-    }
-    if (result != 0) select(kDefaultCommunicationDevice);  // it was unplugged meanwhile
-  };
-  restore(playout_selection_, [this](auto value) { return device().SetPlayoutDevice(value); });
-  restore(recording_selection_, [this](auto value) { return device().SetRecordingDevice(value); });
+  const int32_t begun = was_initialized ? Init() : 0;
+  return ended != 0 ? ended : begun;
 }
 
 int32_t AudioDeviceModuleImpl::LastError() const { return last_error_; }

@@ -4,8 +4,6 @@
 
 #include <atomic>
 #include <memory>
-#include <string>
-#include <variant>
 
 #include "modules/audio_device/audio_device_buffer.h"
 #include "modules/audio_device/audio_device_external.h"
@@ -31,6 +29,7 @@ class AudioDeviceModuleImpl final : public AudioDeviceModule {
 
   int32_t ActiveAudioLayer(AudioLayer* layer) const override;
   int32_t UseExternalDevice(bool use) override;
+  bool UsesExternalDevice() const override { return &device() == external_device_.get(); }
   int32_t LastError() const override;
   int32_t RegisterEventObserver(AudioDeviceObserver* observer) override;
   int32_t RegisterAudioCallback(AudioTransport* transport) override;
@@ -145,9 +144,6 @@ class AudioDeviceModuleImpl final : public AudioDeviceModule {
   int32_t PlayoutRequestCount() const override;
 
  private:
-  // What was selected last on the platform device.
-  using Selection = std::variant<WindowsDeviceType, uint16_t, std::string>;
-
   ~AudioDeviceModuleImpl() override;
 
   AudioDeviceGeneric& device() const { return *current_device_; }
@@ -160,11 +156,6 @@ class AudioDeviceModuleImpl final : public AudioDeviceModule {
   int32_t DeviceText(int32_t (AudioDeviceGeneric::*query)(char*), char* text);
   int32_t DeviceName(int32_t (AudioDeviceGeneric::*query)(uint16_t, char*, char*), uint16_t index,
                      char* name, char* guid);
-  template <typename Value>
-  int32_t SelectPlayout(Value value);
-  template <typename Value>
-  int32_t SelectRecording(Value value);
-  void RestoreSelection();
   void ReportWarning(AudioDeviceWarningCode code, const char* name, uint32_t& last_report_ms);
   void ReportError(AudioDeviceErrorCode code, const char* name);
 
@@ -174,11 +165,8 @@ class AudioDeviceModuleImpl final : public AudioDeviceModule {
   const std::shared_ptr<AudioDeviceGeneric> platform_device_;
   const std::shared_ptr<AudioDeviceExternal> external_device_;
   std::atomic<AudioDeviceGeneric*> current_device_;  // one of the two
-  bool uses_external_device_ = false;
   std::atomic<bool> initialized_ = false;
   std::atomic<int32_t> last_error_ = 0;
-  Selection playout_selection_ = kDefaultCommunicationDevice;
-  Selection recording_selection_ = kDefaultCommunicationDevice;
 
   // Guards the observer and is held while it is called.
   const std::unique_ptr<CriticalSectionWrapper> event_lock_ = CriticalSectionWrapper::Create();

@@ -92,39 +92,29 @@ int32_t AudioDeviceModuleImpl::CurrentRecordingDeviceName(char* name) {
   return DeviceText(&Device::CurrentRecordingDeviceName, name);
 }
 
-template <typename Value>
-int32_t AudioDeviceModuleImpl::SelectPlayout(Value value) {
-  const int32_t result = device().SetPlayoutDevice(value);
-  if (result == 0 && !uses_external_device_) playout_selection_ = value;
-  return result;
-}
-
 int32_t AudioDeviceModuleImpl::SetPlayoutDevice(const char* id) {
-  return id ? SelectPlayout(id) : -1;
+  return id ? device().SetPlayoutDevice(id) : -1;
 }
 
 int32_t AudioDeviceModuleImpl::SetPlayoutDevice(WindowsDeviceType role) {
-  return SelectPlayout(role);
+  return device().SetPlayoutDevice(role);
 }
 
-int32_t AudioDeviceModuleImpl::SetPlayoutDevice(uint16_t index) { return SelectPlayout(index); }
-
-template <typename Value>
-int32_t AudioDeviceModuleImpl::SelectRecording(Value value) {
-  const int32_t result = device().SetRecordingDevice(value);
-  if (result == 0 && !uses_external_device_) recording_selection_ = value;
-  return result;
+int32_t AudioDeviceModuleImpl::SetPlayoutDevice(uint16_t index) {
+  return device().SetPlayoutDevice(index);
 }
 
 int32_t AudioDeviceModuleImpl::SetRecordingDevice(const char* id) {
-  return id ? SelectRecording(id) : -1;
+  return id ? device().SetRecordingDevice(id) : -1;
 }
 
 int32_t AudioDeviceModuleImpl::SetRecordingDevice(WindowsDeviceType role) {
-  return SelectRecording(role);
+  return device().SetRecordingDevice(role);
 }
 
-int32_t AudioDeviceModuleImpl::SetRecordingDevice(uint16_t index) { return SelectRecording(index); }
+int32_t AudioDeviceModuleImpl::SetRecordingDevice(uint16_t index) {
+  return device().SetRecordingDevice(index);
+}
 
 int32_t AudioDeviceModuleImpl::PlayoutIsAvailable(bool* available) {
   if (!available) {  // hosts ask this directly

@@ -535,5 +535,124 @@ TEST_F(EngineDevicesTest, TheHostsDeviceTakesThePlaceOfAMicrophoneThatIsGone) {
   }
 }
 
+// The call goes on meanwhile, and each direction ends on the device that the host has chosen last.
+TEST_F(EngineDevicesTest, ComesBackFromTheHostsDeviceToTheChosenOne) {
+  enum Step { kChoose, kChooseIndex, kChooseDefault, kRefused, kPlugIn, kUnplug, kUnplugFirst };
+  const struct {
+    const char* name;
+    std::vector<Step> before, meanwhile;
+    bool comes_back_to_it;  // else to the default one
+  } kCases[] = {{"chosen before", {kChoose}, {}, true},
+                {"chosen meanwhile", {}, {kChoose}, true},
+                {"the default one meanwhile", {kChoose}, {kChooseDefault}, false},
+                {"one that cannot be, meanwhile", {kChoose}, {kRefused}, true},
+                {"unplugged meanwhile", {kChoose}, {kUnplug}, false},
+                {"plugged in meanwhile", {kChoose, kUnplug}, {kPlugIn}, true},
+                {"its place in the list is another", {kChooseIndex}, {kUnplugFirst}, true}};
+  SimAudio_Add("other-microphone", "Other", 1, 48000, 1);
+  SimAudio_Add("other-speakers", "Other", 0, 48000, 2);
+  SimAudio_Add("last-microphone", "Last", 1, 48000, 1);
+  SimAudio_Add("last-speakers", "Last", 0, 48000, 2);
+  SimAudio_SetDefault(1, SIM_ROLE_COMMUNICATIONS, "last-microphone");
+  SimAudio_SetDefault(0, SIM_ROLE_COMMUNICATIONS, "last-speakers");
+  for (int32_t layer = 0; layer < (kIsRealTime ? 1 : 2); ++layer) {
+    for (const auto& c : kCases) {
+      SCOPED_TRACE(std::string(c.name) + (layer == 0 ? "" : ", older calls of the system"));
+      WholeEngine engine;
+      ASSERT_EQ(engine.hardware->SetAudioDeviceLayer(layer), 0);
+      AudioDeviceModule* const device = engine.impl->device();
+      const auto set_state = [](const std::string& which, int state) {
+        SimAudio_SetState((which + "-microphone").c_str(), state);
+        SimAudio_SetState((which + "-speakers").c_str(), state);
+      };
+      const auto take = [&](const std::vector<Step>& steps) {
+        for (const Step step : steps) {
+          if (step == kChoose) {
+            EXPECT_EQ(engine.hardware->SetRecordingDevice("other-microphone", 2, false), 0);
+            EXPECT_EQ(engine.hardware->SetPlayoutDevice("other-speakers"), 0);
+          } else if (step == kChooseIndex || step == kChooseDefault || step == kRefused) {
+            const int32_t index = step == kChooseIndex ? 1 : step == kChooseDefault ? -1 : 70000;
+            const int32_t answer = step == kRefused ? -1 : 0;
+            EXPECT_EQ(engine.hardware->SetRecordingDevice(index, 2, false), answer);
+            EXPECT_EQ(engine.hardware->SetPlayoutDevice(index), answer);
+          } else {
+            set_state(step == kUnplugFirst ? "sim" : "other",
+                      step == kPlugIn ? SIM_ACTIVE : SIM_UNPLUGGED);
+            std::this_thread::sleep_for(std::chrono::milliseconds(layer == 0 ? 3000 : 12000));
+          }
+        }
+      };
+      const auto expect_sound = [&] {
+        const int32_t recorded = device->RecordedBlockCount() + 20;
+        const int32_t played = device->PlayoutRequestCount() + 20;
+        const auto sounds = [&] {
+          return device->RecordedBlockCount() > recorded && device->PlayoutRequestCount() > played;
+        };
+        for (int i = 0; i < 100 && !sounds(); ++i) {
+          std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        EXPECT_TRUE(sounds());
+      };
+      ASSERT_EQ(engine.base->Init(), 0);
+      ASSERT_EQ(engine.base->StartPlayout(), 0);
+      ASSERT_EQ(engine.base->StartSend(), 0);
+      take(c.before);
+      for (const bool external : {true, false}) {
+        SetProfile("useAudioExternalDevice", external);
+        EXPECT_EQ(engine.hardware->UseExternalDevice(external), 0);
+        if (external) take(c.meanwhile);
+        expect_sound();
+      }
+      for (const char* call : {"this call", "the next one"}) {
+        char speakers[kDeviceTextSize] = {};
+        engine.hardware->GetCurrentPlayoutDevice(speakers);
+        const std::string which = c.comes_back_to_it ? "other" : layer == 0 ? "last" : "";
+        EXPECT_EQ(Microphone(engine), which.empty() ? "" : which + "-microphone") << call;
+        EXPECT_EQ(speakers, which.empty() ? "" : which + "-speakers") << call;
+        engine.base->StopSend();
+        engine.base->StopPlayout();
+        EXPECT_EQ(engine.base->StartPlayout(), 0);
+        EXPECT_EQ(engine.base->StartSend(), 0);
+      }
+      expect_sound();
+      set_state("sim", SIM_ACTIVE);
+      set_state("other", SIM_ACTIVE);
+    }
+  }
+}
+
+TEST_F(EngineDevicesTest, TestOfAMicrophoneGoesOnWithTheHostsDevice) {
+  WholeEngine engine;
+  ASSERT_EQ(engine.base->InitTestADM(false), 0);
+  ASSERT_EQ(engine.base->StartTestSend(100), 0);
+  for (const bool external : {true, false}) {
+    EXPECT_EQ(engine.hardware->UseExternalDevice(external), 0);
+    EXPECT_TRUE(engine.impl->device()->Recording()) << external;
+    EXPECT_FALSE(engine.impl->device()->Playing());
+  }
+}
+
+// A whole profile may come between two starts, in a call when somebody goes on stage.
+TEST_F(EngineDevicesTest, EachStartTakesTheDeviceThatTheProfileNames) {
+  for (const int32_t layer : {0, 1}) {
+    for (const bool in_call : {false, true}) {
+      SCOPED_TRACE(testing::Message() << "layer " << layer << (in_call ? ", in a call" : ""));
+      WholeEngine engine;
+      ASSERT_EQ(engine.hardware->SetAudioDeviceLayer(layer), 0);
+      AudioDeviceModule* const device = engine.impl->device();
+      ASSERT_EQ(engine.base->Init(), 0);
+      for (const bool external : {true, false, true, false}) {
+        SetChatEngineProfile(external ? R"({"audioEngine":{"useAudioExternalDevice":true}})" : "");
+        EXPECT_EQ(engine.base->StartPlayout(), 0);
+        EXPECT_EQ(engine.base->StartSend(), 0);
+        EXPECT_EQ(device->UsesExternalDevice(), external);
+        EXPECT_TRUE(device->Playing() && device->Recording());
+        EXPECT_EQ(engine.base->StopSend(), 0);
+        if (!in_call) engine.base->StopPlayout();
+      }
+    }
+  }
+}
+
 }  // namespace
 }  // namespace OrvanRTC

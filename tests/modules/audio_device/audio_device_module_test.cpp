@@ -26,9 +26,7 @@ class FakeDevice : public AudioDeviceDummy {
     recording_device.clear();
     return terminate_result;
   }
-  int32_t SetPlayoutDevice(const char* id) override {
-    return unplugged == id ? -1 : Set(playout_device, id);
-  }
+  int32_t SetPlayoutDevice(const char* id) override { return Set(playout_device, id); }
   int32_t SetPlayoutDevice(WindowsDeviceType role) override {
     return Set(playout_device, std::to_string(role));
   }
@@ -62,7 +60,7 @@ class FakeDevice : public AudioDeviceDummy {
     return 0;
   }
 
-  std::string playout_device, recording_device, unplugged;
+  std::string playout_device, recording_device;
   int terminations = 0;
   int32_t terminate_result = 0;
   bool initialized = false;
@@ -173,27 +171,26 @@ TEST_F(AudioDeviceModuleTest, ChecksThePlayoutBufferAndPassesFailuresOn) {
   EXPECT_EQ(volume, 77u);
 }
 
-TEST_F(AudioDeviceModuleTest, CallGoesOnWhenTheDeviceIsSwitched) {
+TEST_F(AudioDeviceModuleTest, SwitchEndsOneDeviceAndInitialisesTheOther) {
+  const auto start = [this] {
+    return module_->InitPlayout() + module_->StartPlayout() + module_->InitRecording() +
+           module_->StartRecording();
+  };
   ASSERT_EQ(module_->Init(), 0);
   ASSERT_EQ(module_->SetPlayoutDevice("speakers"), 0);
   ASSERT_EQ(module_->SetRecordingDevice(kDefaultDevice), 0);
-  ASSERT_EQ(module_->InitPlayout(), 0);
-  ASSERT_EQ(module_->StartPlayout(), 0);
-  ASSERT_EQ(module_->InitRecording(), 0);
-  ASSERT_EQ(module_->StartRecording(), 0);
+  ASSERT_EQ(start(), 0);
 
   EXPECT_EQ(module_->UseExternalDevice(true), 0);
   EXPECT_EQ(module_->UseExternalDevice(true), 0);
   EXPECT_EQ(device_->terminations, 1);
-  EXPECT_FALSE(device_->playing || device_->recording);
-  EXPECT_TRUE(module_->Playing() && module_->Recording());
+  EXPECT_FALSE(module_->Playing() || module_->Recording());
+  ASSERT_EQ(start(), 0);
   EXPECT_EQ(module_->SetPlayoutDevice(uint16_t{0}), -1);  // the external device is in use
   while (transport_.recorded_blocks < 3 || transport_.played_blocks < 3) SleepMs(1);
 
   EXPECT_EQ(module_->UseExternalDevice(false), 0);
-  EXPECT_TRUE(device_->playing && device_->recording);
-  EXPECT_EQ(device_->playout_device, "speakers");
-  EXPECT_EQ(device_->recording_device, "-2");
+  EXPECT_TRUE(device_->initialized);
   const int blocks = transport_.played_blocks;
   SleepMs(30);
   EXPECT_EQ(transport_.played_blocks, blocks);
@@ -201,6 +198,7 @@ TEST_F(AudioDeviceModuleTest, CallGoesOnWhenTheDeviceIsSwitched) {
   // A device that does not end well does not keep the other one from working.
   device_->terminate_result = -1;
   EXPECT_EQ(module_->UseExternalDevice(true), -1);
+  ASSERT_EQ(start(), 0);
   while (transport_.played_blocks < blocks + 3) SleepMs(1);
 }
 
@@ -219,15 +217,6 @@ TEST_F(AudioDeviceModuleTest, SwitchWithoutACallStartsNothing) {
   EXPECT_EQ(module_->UseExternalDevice(false), 0);
   EXPECT_TRUE(module_->Initialized());
   EXPECT_FALSE(module_->Playing() || module_->Recording());
-}
-
-TEST_F(AudioDeviceModuleTest, UnpluggedSelectionGivesWayToTheDefaultDevice) {
-  ASSERT_EQ(module_->Init(), 0);
-  EXPECT_EQ(module_->SetPlayoutDevice("headset"), 0);
-  EXPECT_EQ(module_->UseExternalDevice(true), 0);
-  device_->unplugged = "headset";
-  EXPECT_EQ(module_->UseExternalDevice(false), 0);
-  EXPECT_EQ(device_->playout_device, std::to_string(kDefaultCommunicationDevice));
 }
 
 }  // namespace
