@@ -308,5 +308,52 @@ TEST(DeviceCall, ChangesToTheHostsDeviceAndBack) {
   EXPECT_EQ(SimAudio_Reset(), 0);
 }
 
+// The microphone gets well while somebody who was in the audience is on stage.
+TEST(DeviceCall, ListenerIsHeardOnStageOnceHisMicrophoneWorks) {
+  constexpr char kMode[] = "che.universal.specific.mode";
+  constexpr int kOnStage = 0, kInTheAudience = 2;
+  constexpr char kMicrophone[] = "sim-microphone";
+  const struct {
+    const char* name;
+    int start_ms, state;
+  } kCases[] = {{"hangs", 4000, SIM_ACTIVE}, {"is not plugged in", 0, SIM_UNPLUGGED}};
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.name);
+    {
+      DeviceHost host(kPlainProfile);
+      const auto records = [&host] {
+        const int32_t before = Reading(host).stats.recorded_blocks;
+        Sleep(500);
+        return Reading(host).stats.recorded_blocks > before + 20;
+      };
+      const auto break_microphone = [&](bool broken) {
+        SimAudio_Fault(kMicrophone, SIM_START_DELAY, broken ? c.start_ms : 0);
+        SimAudio_SetState(kMicrophone, broken ? c.state : SIM_ACTIVE);
+      };
+      break_microphone(true);
+      EXPECT_EQ(host.engine->StartCall(), -1);
+      break_microphone(false);
+      Sleep(kIsRealTime ? 3000 : 8000);
+      EXPECT_FALSE(records()) << "there is no call";
+
+      host.engine->setIntParameter(kMode, kInTheAudience);
+      EXPECT_EQ(host.engine->StartCall(), 0);
+      for (int round = 0; round < 2; ++round) {
+        break_microphone(true);
+        host.engine->setIntParameter(kMode, kOnStage);
+        EXPECT_FALSE(records());
+        break_microphone(false);
+        Sleep(kIsRealTime ? 5000 : 8000);
+        EXPECT_TRUE(records());
+        host.engine->setIntParameter(kMode, kInTheAudience);
+        Sleep(kIsRealTime ? 3000 : 8000);
+        EXPECT_FALSE(records()) << "nobody wants it any more";
+      }
+    }
+    Sleep(c.start_ms);
+    EXPECT_EQ(SimAudio_Reset(), 0);
+  }
+}
+
 }  // namespace
 }  // namespace OrvanRTC

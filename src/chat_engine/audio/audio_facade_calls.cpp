@@ -143,7 +143,10 @@ bool AudioFacadeImpl::StartEngine() {
   // Off first, as it would go on with the gain of the last call.
   processing_->SetAgcStatus(false, 1);
   processing_->SetAgcStatus(ProfileBool("agcOn", true), 1);
-  if (Sends() && base_->StartSend() != 0) return false;
+  if (Sends() && base_->StartSend() != 0) {
+    base_->StopSend();  // without a call nobody shall try it again
+    return false;
+  }
   in_call_ = true;
   base_->SuppressCaptureLevelReport(muted_);
   ReadRoute();
