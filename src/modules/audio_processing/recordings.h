@@ -23,8 +23,7 @@ class Recordings {
   explicit Recordings(AudioFileWriterFactory writer_factory);
   ~Recordings();
 
-  // The name's last three letters choose the format. 0 also when the recording runs already; -1
-  // when it cannot be made.
+  // The name ends with "aac". 0 also when the recording runs already; -1 when it cannot be made.
   int32_t Start(Kind kind, const char* path);
   int32_t Stop(Kind kind);  // 0, or -1 when the file is not whole
   bool IsRunning(Kind kind) const { return recorders_[kind].is_running; }

@@ -108,6 +108,7 @@ int32_t AudioDeviceWindowsCore::Select(Direction& direction, WindowsDeviceType r
   if (direction.initialized || !AcquireDefault(direction, role)) return -1;
   direction.role = role;
   if (&direction != &playout_ || !loopback_follows_playout_) return 0;
+  // Only says that there is one: InitLoopback takes the endpoint for communication.
   loopback_.endpoint = endpoints_.Default(eRender, EndpointRole(role));
   return loopback_.endpoint ? 0 : -1;
 }

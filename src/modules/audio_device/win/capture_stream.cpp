@@ -53,20 +53,19 @@ bool PacketStream::Prepare() {
 }
 
 // Ends after a stop and after a failure.
-bool PacketStream::Loop() {
-  while (true) {
+void PacketStream::Loop() {
+  do {
     const EventResult result = WaitForDevice();
-    if (stopping()) return true;
+    if (stopping()) return;
     if (result == kEventTimeout) {
       trace_.Warning("%s event timed out after 0.5 seconds", Side());
-      return false;
+      return;
     }
     if (result != kEventSignaled) {
       trace_.Warning("unknown wait termination on %s side", Side());
-      return false;
+      return;
     }
-    if (!Drain()) return false;
-  }
+  } while (Drain());
 }
 
 bool PacketStream::Drain() {

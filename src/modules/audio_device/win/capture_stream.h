@@ -41,7 +41,7 @@ class PacketStream : public CoreAudioStream {
 
  private:
   bool Prepare();
-  bool Loop();
+  void Loop();
   bool Drain();
   bool TakePacket(bool* empty);
 

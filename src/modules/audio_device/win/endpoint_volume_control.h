@@ -15,7 +15,7 @@ class EndpointVolumeControl {
 
   bool Select(EDataFlow flow, const std::string& endpoint_id);  // empty: the console's default
 
-  int32_t GetVolume() const;             // 0 to 254; -1 when it cannot be read
+  int32_t GetVolume() const;             // 0 to 255; -1 when it cannot be read
   bool SetVolume(uint32_t value) const;  // more than 255 counts as 255
 
  private:

@@ -11,6 +11,7 @@ namespace OrvanRTC {
 
 class MixerLineVolume {
  public:
+  // No device asks for kCapture: where it would serve, the wave device finds its microphone's line.
   enum Kind : int32_t { kNone = -1, kCapture = 0, kRender = 1 };
 
   MixerLineVolume() = default;

@@ -114,16 +114,15 @@ void VoiceDspStream::Run() {
 }
 
 // Ends after a stop and after a failure.
-bool VoiceDspStream::Loop() {
-  while (true) {
+void VoiceDspStream::Loop() {
+  do {
     const EventResult result = wake_up_->Wait(kPollMs);
-    if (stopping()) return true;
+    if (stopping()) return;
     if (result != kEventTimeout) {
       trace_.Warning("Unknown wait termination on capture side");
-      return false;
+      return;
     }
-    if (!Drain()) return false;
-  }
+  } while (Drain());
 }
 
 bool VoiceDspStream::Drain() {

@@ -49,7 +49,7 @@ class VoiceDspStream final : public CoreAudioStream {
                  std::shared_ptr<AudioDeviceBuffer> buffer, std::shared_ptr<SoundStatus> status);
 
   void Run() override;
-  bool Loop();
+  void Loop();
   bool Drain();
 
   const ComPointer<IMediaObject> dsp_;

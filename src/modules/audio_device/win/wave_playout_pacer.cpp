@@ -117,10 +117,10 @@ uint32_t WavePlayoutPacer::MeasureDelay(uint32_t position, uint32_t queued_block
   return queued_ms > 6 ? queued_ms - 6 : 0;
 }
 
-void WavePlayoutPacer::RaiseThresholds(uint16_t min_ms, uint16_t threshold_ms, uint16_t wait) {
-  min_threshold_ms_ += min_ms;
-  threshold_ms_ += threshold_ms;
-  looks_ = wait;
+void WavePlayoutPacer::RaiseThresholds(uint16_t min_by_ms, uint16_t by_ms, uint16_t looks) {
+  min_threshold_ms_ += min_by_ms;
+  threshold_ms_ += by_ms;
+  looks_ = looks;
   trace_.Debug("New playout states (er=0, erZero=%d): minPlayBufDelay=%u, playBufDelay=%u",
                underruns_, min_threshold_ms_, threshold_ms_);
 }

@@ -45,7 +45,8 @@ class WavePlayoutPacer {
  private:
   void FollowWrap(uint32_t position);
   void FilterDrift(uint32_t delay_ms, uint32_t position, uint32_t now_ms);
-  void RaiseThresholds(uint16_t min_ms, uint16_t threshold_ms, uint16_t wait);
+  // By so much. looks: those that count already towards the next rise.
+  void RaiseThresholds(uint16_t min_by_ms, uint16_t by_ms, uint16_t looks);
 
   const Tracer trace_;
 
