@@ -5,8 +5,14 @@
 #include "chat_engine/engine_parts.h"
 #include "chat_engine/parameters/parameter_helper.h"
 #include "engine_profile/engine_profile.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
+namespace {
+
+constexpr Tracer kTrace(kModuleChatEngine);
+
+}  // namespace
 
 ChatEngineImpl::ChatEngineImpl() {
   streaming_.setLargeGroupCall(ProfileBool("largeGroupCallMode", false));
@@ -23,7 +29,11 @@ int32_t ChatEngineImpl::InitAudio(HostEventHandler* context) {
 }
 
 int32_t ChatEngineImpl::EnableVideo() {
-  if (video_started_ || !facade_) return -1;
+  if (video_started_ || !facade_) {
+    kTrace.Error("EnableVideo(): %s",
+                 video_started_ ? "only once in an engine's life" : "audio engine not ready");
+    return -1;
+  }
   video_started_ = true;
   if (ProfileBool("bssOn", false)) {
     // Separating talkers needs two capture channels, which only a new start brings. The facade
@@ -48,6 +58,13 @@ int32_t ChatEngineImpl::Terminate() {
   if (facade_) facade_->terminate();
   facade_.reset();
   return 0;
+}
+
+int32_t ChatEngineImpl::StartCall() {
+  if (video_) video_->onCallStart();
+  if (facade_) return facade_->startCall();
+  kTrace.Error("StartCall(): audio engine not ready");
+  return -1;
 }
 
 int32_t ChatEngineImpl::GetStatistics(ChatEngineStats* stats) {

@@ -21,10 +21,7 @@ class ChatEngineImpl final : public ChatEngine {
   int32_t InitAudio(HostEventHandler* context) override;
   int32_t EnableVideo() override;
   int32_t Terminate() override;
-  int32_t StartCall() override {
-    if (video_) video_->onCallStart();
-    return facade_ ? facade_->startCall() : -1;
-  }
+  int32_t StartCall() override;
   int32_t StopCall() override { return facade_ ? facade_->stopCall() : -1; }
   bool IsInCall() override { return facade_ && facade_->isInCall(); }
   int32_t setParameters(const char* json) override;

@@ -123,6 +123,68 @@ TEST(Library, TracesAProfileWithoutSettings) {
   }
 }
 
+// The answer alone, -22 or -1 and sometimes 0, helps nobody.
+TEST(Library, TracesWhatAHostDoesWrong) {
+  Receiver receiver;
+  TraceService* service = Find<TraceService*()>("createTraceService")();
+  service->StartTrace(&receiver, 4);
+  ChatEngine* engine = Find<ChatEngine*(const char*, void*)>("createChatEngine")("{}", nullptr);
+  ParameterResult* result = nullptr;
+  const auto expect_line = [&](int32_t, const std::string& line) {
+    // The encoder tells of films on its own thread.
+    for (int i = 0; i < 100 && receiver.Count(line) == 0; ++i) {
+      service->Flush();
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    EXPECT_EQ(receiver.Count(line), 1u) << line;
+  };
+  const std::string not_ready = ": audio engine not ready";
+  expect_line(engine->StartCall(), "StartCall()" + not_ready);
+  expect_line(engine->EnableVideo(), "EnableVideo()" + not_ready);
+  expect_line(engine->setParameters(R"({"audioEngine":{}})"), "setParameters()" + not_ready);
+  expect_line(engine->setBoolParameter("che.audio.mute_me", true), "mute_me')" + not_ready);
+  expect_line(engine->setObjectParameter("che.audio.start_file_as_playout", R"({"filePath":"f"})"),
+              "start_file_as_playout')" + not_ready);
+  expect_line(engine->setIntParameter("che.universal.specific.mode", 2), "mode')" + not_ready);
+  expect_line(engine->getParameter("che.audio.enum_recording", nullptr, &result),
+              "enum_recording')" + not_ready);
+
+  EXPECT_EQ(engine->InitAudio(nullptr), 0);
+  const std::string no_key = "('che.nothing'): takes no such key";
+  expect_line(engine->setBoolParameter("che.nothing", true), "setBoolParameter" + no_key);
+  expect_line(engine->setIntParameter("che.nothing", 1), "setIntParameter" + no_key);
+  expect_line(engine->setInt64Parameter("che.nothing", 1), "setInt64Parameter" + no_key);
+  expect_line(engine->setStringParameter("che.nothing", ""), "setStringParameter" + no_key);
+  expect_line(engine->setObjectParameter("che.nothing", "{}"), "setObjectParameter" + no_key);
+  expect_line(engine->getParameter("che.nothing", "", &result), "getParameter" + no_key);
+  const std::string bad_value = "'): the key doesn't take this value";
+  expect_line(engine->setIntParameter("che.audio.output.volume", -1), "output.volume" + bad_value);
+  expect_line(engine->setObjectParameter("che.audio.volume_indication", "{broken"),
+              "volume_indication" + bad_value);
+  expect_line(engine->getParameter("che.audio.get_recording_device_name", "7", &result),
+              "the argument '7' is no [place]");
+  expect_line(engine->setStringParameter("che.audio.start_playout_intro", "/no/intro"),
+              "Error opening input file: /no/intro");
+  expect_line(engine->setStringParameter("che.audio.start_record_intro", "/no/intro"),
+              "Error opening output file: /no/intro");
+
+  EXPECT_EQ(engine->StartCall(), 0);
+  expect_line(engine->StartCall(), "startCall: in a call already");
+  expect_line(engine->setIntParameter("che.audio.test.start_recording_device", 200),
+              "no device test during a call");
+  EXPECT_EQ(engine->EnableVideo(), 0);
+  expect_line(engine->EnableVideo(), "EnableVideo(): only once");
+  expect_line(engine->setObjectParameter("che.video.local.resolution", R"({"width":640})"),
+              "local.resolution" + bad_value);
+  expect_line(engine->setStringParameter("che.video.start_video_file", "/no/film_640x360.yuv"),
+              "no video from file /no/film_640x360.yuv with H.264");
+  EXPECT_EQ(engine->GetVideoEngine()->setCodec(0, 640, 360), 0);
+  expect_line(engine->setStringParameter("che.video.start_video_file", "/no/film_640x360.yuv"),
+              "no video in file /no/film_640x360.yuv");
+  service->Release();
+  Find<void(ChatEngine*)>("destroyChatEngine")(engine);
+}
+
 TEST(Library, StartsVideoOnceAndKeepsItWithoutAudio) {
   ChatEngine* engine = Find<ChatEngine*(const char*, void*)>("createChatEngine")("{}", nullptr);
   EXPECT_EQ(engine->EnableVideo(), -1) << "audio comes first, and this was no attempt";

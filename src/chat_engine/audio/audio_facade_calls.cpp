@@ -113,7 +113,10 @@ int32_t AudioFacadeImpl::setEventHandler(HostEventHandler* handler) {
 
 int32_t AudioFacadeImpl::startCall() {
   std::lock_guard<std::recursive_mutex> guard(call_lock_);
-  if (!engine_ || in_call_) return -1;
+  if (!engine_ || in_call_) {
+    kTrace.Error("startCall: %s", in_call_ ? "in a call already" : "audio engine not ready");
+    return -1;
+  }
   EndTests();
   return StartEngine() ? 0 : -1;
 }
@@ -187,7 +190,10 @@ int32_t AudioFacadeImpl::stopCall() {
 
 // Speaker and microphone can be tested side by side, each in one way at a time.
 bool AudioFacadeImpl::BeginTest(Test test) {
-  if (!engine_ || in_call_) return false;
+  if (!engine_ || in_call_) {
+    kTrace.Error("no device test %s", in_call_ ? "during a call" : "before InitAudio");
+    return false;
+  }
   const bool for_playout = test == Test::kPlayout || test == Test::kIntroPlayout;
   if (for_playout) {
     EndPlayoutTest();

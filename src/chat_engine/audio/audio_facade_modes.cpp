@@ -242,7 +242,10 @@ int32_t AudioFacadeImpl::setFrameNumAndInterleave(int32_t frames, int32_t interl
   } else {
     if (frames < 1 || frames > 15) frames = frames_per_packet_;
     if (interleave < 0 || interleave > 7) interleave = frame_interleave_;
-    if (interleave >= frames) return -1;
+    if (interleave >= frames) {
+      kTrace.Error("%d frames in a packet, %d repeated: must be fewer", frames, interleave);
+      return -1;
+    }
   }
   frames_per_packet_ = frames;
   frame_interleave_ = interleave;

@@ -6,10 +6,12 @@
 #include "chat_engine/file/audio_file_writer_base.h"
 #include "g7221c/g7221c.h"
 #include "system_wrappers/check.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
 
+constexpr Tracer kTrace(kModuleChatEngine);
 constexpr int32_t kSampleRate = 32000;
 constexpr int32_t kFrameMs = 20;
 
@@ -31,7 +33,10 @@ class CodedFileWriter final : public AudioFileWriterBase {
     if (path && channels == 1 && encoder && G7221C_EncoderInit(encoder, bit_rate_) == 0) {
       file_.reset(fopen(path, "wb"));
     }
-    if (!file_) encoder_.reset();
+    if (!file_) {
+      kTrace.Error("Error opening output file: %s", path ? path : "");
+      encoder_.reset();
+    }
     SetFormat(sample_rate, channels);
     return file_ != nullptr;
   }
@@ -75,6 +80,7 @@ class CodedFileReader final : public AudioFileReader {
     const int words = decoder ? G7221C_DecoderInit(decoder, bit_rate_) : -1;
     if (path && words > 0) file_.reset(fopen(path, "rb"));
     if (!file_) {
+      kTrace.Error("Error opening input file: %s", path ? path : "");
       decoder_.reset();
       return false;
     }

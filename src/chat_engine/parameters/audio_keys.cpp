@@ -146,13 +146,13 @@ constexpr AudioKey<const char*> kStringKeys[] = {
 int32_t ReportVolumes(Audio audio, JsonNode& value) {
   int32_t interval = value.GetInt("interval", -1);
   int32_t smooth = value.GetInt("smooth", -1);
-  if (interval < 0 || smooth < 0 || smooth > 10) return kNoSuchParameter;
+  if (interval < 0 || smooth < 0 || smooth > 10) return kBadValue;
   return audio ? audio->setVolumeReportEnable(interval, smooth) : -1;
 }
 
 int32_t PlayFile(Audio audio, JsonNode& value) {
   const char* path = value.GetString("filePath", "");
-  if (!*path) return kNoSuchParameter;
+  if (!*path) return kBadValue;
   if (!audio) return -1;
   return audio->startFileAsPlayout(path, value.GetInt("cycle", 1),
                                    !value.GetBool("loopback", false),

@@ -123,7 +123,6 @@ cJSON* NamedValue(AudioFacadeControl* audio, const char* name) {
 }  // namespace
 
 int32_t ChatEngineParameterHelper::setParameters(const char* json) {
-  if (!json) return -1;
   JsonNode document(json);
   JsonNode section = document.GetObject("audioEngine", false);
   if (!section.IsValid()) {
@@ -133,7 +132,10 @@ int32_t ChatEngineParameterHelper::setParameters(const char* json) {
   kTrace.ApiCall("setParameters(): being called");
   JsonNode video = section.GetObject("video", false);
   if (video.IsValid() && video_) SetVideoSection(video);
-  if (!audio_) return -1;
+  if (!audio_) {
+    kTrace.Error("setParameters(): audio engine not ready");
+    return -1;
+  }
   SetAudioSection(section);
   if (JsonNode codec = section.GetObject("codec", false); codec.IsValid()) {
     return audio_->setCodecByName(codec.GetString("name", ""));

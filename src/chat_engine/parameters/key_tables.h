@@ -14,6 +14,10 @@ struct cJSON;
 
 namespace OrvanRTC {
 
+// What a row answers for a value that it can't read. The trace says so, and the host hears
+// kNoSuchParameter.
+constexpr int32_t kBadValue = INT32_MIN;
+
 enum class Accepts : uint8_t { kAny, kOnlyTrue, kNotNegative, kNotEmpty };
 enum class Needs : uint8_t { kFacade, kNothing };
 
@@ -57,7 +61,7 @@ cJSON* DescribeRecordingDevice(AudioFacadeControl* audio, int32_t index);
 template <typename Row>
 const Row* FindKey(std::span<const Row> rows, const char* key) {
   for (const Row& row : rows) {
-    if (strcmp(row.name, key) == 0) return &row;
+    if (key && strcmp(row.name, key) == 0) return &row;
   }
   return nullptr;
 }

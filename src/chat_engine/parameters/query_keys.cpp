@@ -5,6 +5,7 @@
 
 #include "chat_engine/parameters/key_tables.h"
 #include "common_video/video_stats.h"
+#include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
 namespace {
@@ -58,10 +59,17 @@ cJSON* Volume(Audio audio, int32_t (AudioFacadeControl::*get_volume)(int32_t*)) 
   return cJSON_CreateNumber((audio->*get_volume)(&volume) == 0 ? volume : 0);
 }
 
+void TraceBadArgument(const char* argument, const char* wanted) {
+  Tracer(kModuleChatEngine)
+      .Error("getParameter(): the argument '%s' is no %s", argument ? argument : "", wanted);
+}
+
 // The first element of a JSON array; -1 when there is none.
 int32_t IndexArgument(const char* argument) {
   JsonNode node(argument);
-  return node.IsArray() ? node.GetIntAt(0, -1) : -1;
+  const int32_t index = node.IsArray() ? node.GetIntAt(0, -1) : -1;
+  if (index < 0) TraceBadArgument(argument, "[place]");
+  return index;
 }
 
 cJSON* TextOrNull(const char* text) { return text ? cJSON_CreateString(text) : nullptr; }
@@ -86,11 +94,13 @@ cJSON* ListCameras(Audio, Video video, const char*) {
 }
 
 cJSON* UserStatus(Audio, Video video, const char* argument) {
+  if (!video) return nullptr;
   uint32_t uid = 0;
-  if (!video || !argument) return nullptr;
-  const char* end = argument + strlen(argument);
+  const char* end = argument ? argument + strlen(argument) : nullptr;
   const auto [stop, error] = std::from_chars(argument, end, uid);
-  return error == std::errc() && stop == end ? TextOrNull(video->getUserVideoStatus(uid)) : nullptr;
+  if (error == std::errc() && stop == end) return TextOrNull(video->getUserVideoStatus(uid));
+  TraceBadArgument(argument, "user");
+  return nullptr;
 }
 
 constexpr QueryKey kQueryKeys[] = {

@@ -1,6 +1,5 @@
 // The video keys.
 #include "chat_engine/parameters/key_tables.h"
-#include "chat_engine/parameters/parameter_helper.h"
 #include "system_wrappers/tracer.h"
 
 namespace OrvanRTC {
@@ -84,7 +83,7 @@ constexpr VideoKey<int32_t> kIntKeys[] = {
      }},
     {"che.video.live.default_min_delay",
      [](Video video, int32_t delay_ms) {
-       if (delay_ms < 200 || delay_ms > 10000) return kNoSuchParameter;
+       if (delay_ms < 200 || delay_ms > 10000) return kBadValue;
        video->setDefaultLiveVideoDelay(delay_ms);
        return 0;
      }},
@@ -103,7 +102,7 @@ constexpr VideoKey<const char*> kStringKeys[] = {
      }},
     {"che.video.local.camera_id",
      [](Video video, const char* id) {
-       return id && *id ? video->setCaptureDeviceById(id) : kNoSuchParameter;
+       return id && *id ? video->setCaptureDeviceById(id) : kBadValue;
      }},
 };
 
@@ -112,7 +111,7 @@ constexpr VideoKey<JsonNode&> kObjectKeys[] = {
      [](Video video, JsonNode& value) {
        uint32_t uid1, uid2;
        if (!value.TryGetUInt("uid1", &uid1) || !value.TryGetUInt("uid2", &uid2)) {
-         return kNoSuchParameter;
+         return kBadValue;
        }
        return video->SwitchViewByUid(uid1, uid2);
      }},
@@ -120,7 +119,7 @@ constexpr VideoKey<JsonNode&> kObjectKeys[] = {
      [](Video video, JsonNode& value) {
        int32_t width, height;
        if (!value.TryGetInt("width", &width) || !value.TryGetInt("height", &height)) {
-         return kNoSuchParameter;
+         return kBadValue;
        }
        kTrace.Info("ChatEngineParameterHelper::setResolution %d * %d", width, height);
        return video->setCodecResolution(width, height);
@@ -129,7 +128,7 @@ constexpr VideoKey<JsonNode&> kObjectKeys[] = {
      [](Video video, JsonNode& value) {
        int32_t bit_rate, frame_rate;
        if (!value.TryGetInt("bitrate", &bit_rate) || !value.TryGetInt("frame_rate", &frame_rate)) {
-         return kNoSuchParameter;
+         return kBadValue;
        }
        kTrace.Info("ChatEngineParameterHelper::setVideoBitrate b/f %d/%d", bit_rate, frame_rate);
        return video->setCodecRates(bit_rate, frame_rate);
@@ -139,7 +138,7 @@ constexpr VideoKey<JsonNode&> kObjectKeys[] = {
        bool enabled;
        uint32_t uid;
        if (!value.TryGetBool("enabled", &enabled) || !value.TryGetUInt("uid", &uid)) {
-         return kNoSuchParameter;
+         return kBadValue;
        }
        video->EnableRemoteVideo(uid, enabled);
        return 0;
@@ -149,7 +148,7 @@ constexpr VideoKey<JsonNode&> kObjectKeys[] = {
        uint32_t uid;
        int32_t mode;
        if (!value.TryGetUInt("uid", &uid) || !value.TryGetInt("mode", &mode)) {
-         return kNoSuchParameter;
+         return kBadValue;
        }
        kTrace.Info("ChatEngineParameterHelper::setRenderMode for uid %u mode %d", uid, mode);
        return video->setRenderMode(uid, mode);
@@ -159,7 +158,7 @@ constexpr VideoKey<JsonNode&> kObjectKeys[] = {
        uint32_t uid;
        int32_t orientation;
        if (!value.TryGetUInt("uid", &uid) || !value.TryGetInt("orientation", &orientation)) {
-         return kNoSuchParameter;
+         return kBadValue;
        }
        kTrace.Info("ChatEngineParameterHelper::setViewOrientation for uid %u orientation %d", uid,
                    orientation);
@@ -169,14 +168,14 @@ constexpr VideoKey<JsonNode&> kObjectKeys[] = {
      [](Video video, JsonNode& value) {
        int32_t mode, interval;
        if (!value.TryGetInt("mode", &mode) || !value.TryGetInt("interval", &interval)) {
-         return kNoSuchParameter;
+         return kBadValue;
        }
        return video->setFecMode(mode, interval);
      }},
     {"che.video.avsync",
      [](Video video, JsonNode& value) {
        bool enabled;
-       if (!value.TryGetBool("enabled", &enabled)) return kNoSuchParameter;
+       if (!value.TryGetBool("enabled", &enabled)) return kBadValue;
        return video->enableAvSync(enabled);
      }},
     {"che.video.setstream",
@@ -184,7 +183,7 @@ constexpr VideoKey<JsonNode&> kObjectKeys[] = {
        uint32_t uid;
        int32_t stream;
        if (!value.TryGetUInt("uid", &uid) || !value.TryGetInt("stream", &stream)) {
-         return kNoSuchParameter;
+         return kBadValue;
        }
        video->setRemoteVideoStream(uid, stream);
        return 0;

@@ -434,4 +434,9 @@ int32_t AVEncoder::SetEncoderMode(int32_t mode) {
   return kAnswerToMode;
 }
 
+int32_t AVEncoder::StartYuvTestInput(const char* path) {
+  kTrace.Error("no video from file %s with H.264", path);
+  return kVcmOk;
+}
+
 }  // namespace OrvanRTC

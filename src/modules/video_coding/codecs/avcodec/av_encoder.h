@@ -30,13 +30,13 @@ class AVEncoder final : public CallEncoder {
   int32_t SetSendFecLevel(int32_t level) override;
   int32_t SetFecMode(int32_t mode, int32_t interval_ms) override;
   int32_t SetEncoderMode(int32_t mode) override;
+  int32_t StartYuvTestInput(const char* path) override;  // not supported
 
   // Without a meaning here.
   int32_t SetChannelParameters(uint32_t, int32_t) override { return kVcmOk; }
   int32_t SetRates(uint32_t, uint32_t) override { return kVcmOk; }
   int32_t EnablePeriodicKeyFrames(bool) override { return kVcmError; }
   int32_t EncoderConfigParameters(uint8_t*, int32_t) override { return kVcmOk; }
-  int32_t StartYuvTestInput(const char*) override { return kVcmOk; }
   int32_t StopYuvTestInput() override { return kVcmOk; }
 
  private:

@@ -39,9 +39,10 @@ bool ReadSize(std::string_view path, int* width, int* height) {
 
 void YuvTestInput::Start(const char* path) {
   std::lock_guard guard(lock_);
-  if (file_ || !path || !ReadSize(path, &width_, &height_)) return;
+  if (file_ || !path) return;
   file_ = FileWrapper::Create();
-  if (file_->OpenFile(path, true, true) != 0) {
+  if (!ReadSize(path, &width_, &height_) || file_->OpenFile(path, true, true) != 0) {
+    kTrace.Error("no video in file %s, or no size in its name", path);
     file_.reset();
     return;
   }
