@@ -17,6 +17,7 @@ uint32_t MaxBytes(int32_t size) { return static_cast<uint32_t>(std::max(size, 0)
 }  // namespace
 
 void TraceServiceImpl::Release() {
+  Trace::Flush();  // what was traced before still arrives
   {
     std::lock_guard<std::mutex> guard(lock_);
     Uninstall();

@@ -138,6 +138,7 @@ class TraceImpl {
 
   int32_t SetFile(const char* name, uint32_t max_bytes) {
     std::lock_guard guard(*interface_lock_);
+    if (file_->Open()) WriteQueuedLines();  // what was traced until now belongs into it
     file_->Flush();
     file_->CloseFile();
     has_consumer_ = callback_ != nullptr;

@@ -44,8 +44,8 @@ enum TraceModule : int {
 
 class TraceCallback {
  public:
-  // length counts the terminating zero. Runs on the writer thread (or in Trace::Flush) and must
-  // not call Trace::SetTraceCallback or Trace::SetTraceFile.
+  // length counts the terminating zero. Runs on the writer thread, or in Flush and SetTraceFile.
+  // Must not call Trace::SetTraceCallback or Trace::SetTraceFile.
   virtual void Print(uint32_t level, const char* text, int length) = 0;
   virtual ~TraceCallback() = default;
 };

@@ -163,6 +163,20 @@ TEST_F(TraceTest, LinesWaitForTheNextListener) {
   EXPECT_TRUE(lines[0].text.ends_with("#2")) << lines[0].text;
 }
 
+TEST_F(TraceTest, FilesHaveWhatWasTracedBeforeTheyEnd) {
+  const char* const names[] = {"first.log", "second.log"};
+  for (const char* name : names) {
+    ASSERT_EQ(Trace::SetTraceFile((folder_ / name).c_str(), 0), 0);
+    for (int i = 0; i < 400; ++i) Trace::Add(kTraceInfo, kModulePlatform, -1, "#%d", i);
+  }
+  ASSERT_EQ(Trace::SetTraceFile(nullptr, 0), 0);
+  for (const char* name : names) {
+    const std::vector<std::string> lines = ReadLines(name);
+    ASSERT_EQ(lines.size(), 3u + 400u) << name;  // with the header
+    EXPECT_TRUE(lines.back().ends_with("#399")) << name;
+  }
+}
+
 // Answers the number that ends a line's text, or -1 for the warning.
 int NumberOf(const std::string& text) {
   const size_t at = text.rfind('#');
