@@ -33,8 +33,6 @@ using Clock = std::chrono::steady_clock;
 constexpr int kDesktopEchoControl = 3;
 constexpr double kQuietestDb = -45;  // at which speech still counts as heard
 constexpr double kLeastSimilarity = 0.6;
-constexpr double kLongestPause = 0.1;  // of this test: the microphones run dry after it
-constexpr int kMostLostBlocks = 5;     // of 10 ms, by the devices
 
 double SecondsSince(Clock::time_point begin) {
   return std::chrono::duration<double>(Clock::now() - begin).count();
@@ -422,15 +420,10 @@ void Party::TakeTurn(Person& talker, const Pace& pace, const std::string& after)
     std::vector<int16_t> before_the_turn;
     while (Listen(person->speaker(), &before_the_turn) > 0) {
     }
-    SimAudio_Gaps(person->speaker().id.c_str());
     heard.push_back({person->speaker().rate, {}});
   }
-  SimAudio_Gaps(talker.microphone().id.c_str());
   const auto begin = Clock::now();
-  double last_look = 0, longest_pause = 0;
-  for (size_t spoken = 0; last_look < pace.words + pace.listening;) {
-    longest_pause = std::max(longest_pause, SecondsSince(begin) - last_look);
-    last_look = SecondsSince(begin);
+  for (size_t spoken = 0; SecondsSince(begin) < pace.words + pace.listening;) {
     // The microphone's queue stays 0.1 s ahead.
     const size_t due = static_cast<size_t>((SecondsSince(begin) + 0.1) * talker.microphone().rate) *
                        static_cast<size_t>(talker.microphone().channels);
@@ -442,7 +435,6 @@ void Party::TakeTurn(Person& talker, const Pace& pace, const std::string& after)
     for (const auto& person : people_) Listen(person->speaker(), &heard[i++].samples);
     Wait(0.02);
   }
-  const int talker_lost_blocks = SimAudio_Gaps(talker.microphone().id.c_str());
   size_t i = 0;
   for (const auto& person : people_) {
     Sound& sound = heard[i++];
@@ -450,12 +442,7 @@ void Party::TakeTurn(Person& talker, const Pace& pace, const std::string& after)
     const double level = Level(sound), similarity = FindWords(words, sound, pace.listening);
     quietest_ = std::min(quietest_, level);
     least_like_ = std::min(least_like_, similarity);
-    const int lost_blocks = SimAudio_Gaps(person->speaker().id.c_str()) + talker_lost_blocks;
     if (level > kQuietestDb && similarity > kLeastSimilarity) continue;
-    if (longest_pause > kLongestPause || lost_blocks > kMostLostBlocks) {
-      printf(" (the machine was busy elsewhere: %.1f s, %d blocks)", longest_pause, lost_blocks);
-      continue;
-    }
     ++not_heard_;
     ADD_FAILURE() << "user " << person->uid << " (" << person->speaker().id << ") heard user "
                   << talker.uid << " (" << talker.microphone().id << ") at " << level
