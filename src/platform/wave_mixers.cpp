@@ -116,9 +116,8 @@ template <typename Action>
 MMRESULT WithLines(HMIXEROBJ object, DWORD flags, Action action) {
   std::lock_guard guard(SoundMachine::Get().lock);
   const int mixer = FindMixer(object, flags);
-  if (mixer < 0) return MMSYSERR_BADDEVICEID;
-  if (set_lines.empty() && mixer < CountMixers() &&
-      Endpoints()[static_cast<size_t>(mixer)]->BeginCall(nullptr) == E_FAIL) {
+  if (mixer < 0 || mixer >= CountMixers()) return MMSYSERR_BADDEVICEID;  // it may be gone by now
+  if (set_lines.empty() && Endpoints()[static_cast<size_t>(mixer)]->BeginCall(nullptr) == E_FAIL) {
     return MMSYSERR_ERROR;
   }
   return action(mixer, LinesOf(mixer));

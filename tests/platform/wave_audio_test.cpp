@@ -83,5 +83,17 @@ TEST(WaveAudio, OpensAt48kHzOnly) {
   SimAudio_Reset();
 }
 
+TEST(WaveAudio, MixersEndWithTheirEndpoints) {
+  SimAudio_Add("usb", "USB", 0, 48000, 2);
+  HMIXER mixer;
+  ASSERT_EQ(0u, mixerOpen(&mixer, 2, 0, 0, MIXER_OBJECTF_MIXER));
+  const auto object = reinterpret_cast<HMIXEROBJ>(mixer);
+  UINT index;
+  EXPECT_EQ(0u, mixerGetID(object, &index, MIXER_OBJECTF_HMIXER));
+  EXPECT_EQ(0, SimAudio_Reset());
+  EXPECT_EQ(MMSYSERR_BADDEVICEID, mixerGetID(object, &index, MIXER_OBJECTF_HMIXER));
+  EXPECT_EQ(0u, mixerClose(mixer));
+}
+
 }  // namespace
 }  // namespace OrvanRTC
