@@ -43,8 +43,8 @@ struct AudioReceiveStats {
 static_assert(sizeof(AudioReceiveStats) == 36);
 
 struct UserVolume {
-  int32_t uid;  // 0 is the local user, -1 the microphone in a device test
-  int32_t volume;
+  int32_t uid;     // 0 is the local user, -1 the microphone in a device test
+  int32_t volume;  // 0 to 255
 };
 
 class HostStatsObserver {

@@ -54,9 +54,10 @@ class ParameterResult {
 
 // One engine. A call needs InitAudio, the audio facade's setTransport, and StartCall, which may
 // come again after StopCall. Pictures need EnableVideo, the video engine's setHostVideoTransport,
-// and startCapture; each user who shall be seen needs a window (userManagerBindUserView), while a
-// VideoFrameObserver gets everybody's pictures without one. Two engines with pictures take two
-// processes. Users have ids of the host's choice above 0, the same for voice and pictures.
+// and startCapture; each user who shall be seen needs a window (userManagerPendingView, then
+// userManagerBindUserView), while a VideoFrameObserver gets everybody's pictures without one. Two
+// engines with pictures take two processes. Users have ids of the host's choice above 0, the same
+// for voice and pictures.
 // Terminate, EnableVideo and destroyChatEngine must not run beside other operations.
 class ChatEngine {
  public:
@@ -78,7 +79,7 @@ class ChatEngine {
   virtual VideoEngine* GetVideoEngine() = 0;  // null before EnableVideo
   virtual int32_t GetStatistics(ChatEngineStats* stats) = 0;
   // Keys such as "che.audio.mute_me": parameters.md, beside this header, lists them with their
-  // values. -22 for an unknown key or a bad value, -19 without a video engine.
+  // values. -22 for an unknown key or a bad value, -19 without a video engine: the trace says more.
   // "che.audio.start_file_as_playout" answers the file's length in ms, and
   // "che.universal.specific.mode" always -22, although it is applied.
   virtual int32_t setBoolParameter(const char* key, bool value) = 0;

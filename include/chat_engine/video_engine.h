@@ -10,7 +10,8 @@
 namespace OrvanRTC {
 
 // One packet with what the network layer may want to know of it. It travels with the packet: the
-// receiving engine needs every field but the last two.
+// receiving engine needs every field but the last two, and of plain RTP only data, length and
+// codec.
 struct VideoPacketInfo {
   const uint8_t* data;  // valid during the call
   uint16_t length;      // the engine sends at most 1384
@@ -95,7 +96,8 @@ static_assert(sizeof(VideoReceiverStats) == 16 * 4);
 class HostVideoTransport {
  public:
   virtual int32_t SendVideoPacket(const VideoPacketInfo* packet) = 0;  // 0
-  // For the user with this id alone. Answers the bytes taken.
+  // For the user with this id alone: reports on his pictures, without which he sends hardly any.
+  // Plain RTP has none. Answers the bytes taken.
   virtual int32_t SendVideoMessage(uint32_t uid, const uint8_t* data, uint32_t length) = 0;
   virtual void OnRemoteFirstFrameRendered(int32_t /*reserved*/, uint32_t /*uid*/, int32_t /*width*/,
                                           int32_t /*height*/) {}
@@ -104,12 +106,11 @@ class HostVideoTransport {
   virtual void OnRemoteVideoIdle(uint32_t /*uid*/, int32_t /*idle_ms*/) {}
   virtual void OnStatistics(const VideoSendStats* /*sent*/, const VideoReceiverStats* /*received*/,
                             int32_t /*count*/) {}
-  // The engine would rather have another stream of this user: 0 main, which it gets at first, 1 low
-  // bit rate. The host carries the wish to that user's host, which calls setRemoteLowStreamRequest
-  // there. That one goes on with the present stream until the wished one's next key picture begins
-  // (frame_kind 0, packet_index 0), or this engine's picture would stand still for so long; from
-  // then on it sends the wished one alone, as both together spoil the picture. Packets with flag 1
-  // go to everybody.
+  // Which stream this engine wishes of this user: 0 main, which it gets at first, 1 low bit rate,
+  // 2 as the host likes ("che.video.layout.type" 2). The host tells that user's host, which calls
+  // setRemoteLowStreamRequest there, and from the wished stream's next key picture on (frame_kind
+  // 0, packet_index 0) sends its packets here in place of the other's: never both, which spoils the
+  // picture, nor none. Packets with flag 1 go to everybody.
   virtual void OnStreamSwitched(uint32_t /*uid*/, int32_t /*stream*/) {}
   // 0 when the receivers can take at most 80 kbit/s for half a second, 1 when more again.
   virtual void OnLoadState(int32_t /*state*/) {}
@@ -188,7 +189,8 @@ class VideoEngine {
   virtual int32_t setHostVideoTransport(HostVideoTransport* transport) = 0;
   virtual int32_t clearHostVideoTransport() = 0;
   // Every two seconds or so: notices users that fell silent and reports statistics, from the second
-  // time on.
+  // time on. With plain RTP the host tells who left ("che.video.peer.stop_render"), or his threads
+  // stay.
   virtual int32_t checkRemoteUsers() = 0;
   // Null: what the codec's size and rate ask for. Answers 0 without a start when a source runs or
   // the user only receives; an event tells.
