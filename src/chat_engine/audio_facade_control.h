@@ -34,7 +34,8 @@ class AudioFacadeControl : public AudioFacade {
   virtual int32_t setScaledSpeakerVolume(int32_t volume) = 0;
   virtual int32_t setScaledMicVolume(int32_t volume) = 0;
   virtual int32_t notifyRouting(int32_t route) = 0;
-  virtual int32_t startFileAsPlayout(const char* file, int32_t cycles, bool local,
+  // inject: the others hear the file, too; replace: without the microphone.
+  virtual int32_t startFileAsPlayout(const char* file, int32_t cycles, bool inject,
                                      bool replace) = 0;
   virtual int32_t stopFileAsPlayout() = 0;
   virtual int32_t pauseFileAsPlayout(bool pause) = 0;

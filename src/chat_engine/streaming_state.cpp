@@ -63,7 +63,7 @@ int32_t StreamingState::Parse(const char* status_text, int32_t duration_ms) {
   if (!status_text || std::sscanf(status_text, " users: %u", &count) != 1 || count == 0) return -1;
   kTracer.Info("[STREAMING] video engine parameters:");
   for (const char* line = status_text; line; line = NextLine(line)) {
-    kTracer.Info("[STREAMING] %s", line);
+    kTracer.Info("[STREAMING] %s", line);  // and all that follow it
   }
   kTracer.Info("[STREAMING] total user count %u", count);
 

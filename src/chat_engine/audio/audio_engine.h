@@ -18,7 +18,8 @@ class AudioEngine {
 };
 
 // Every interface of the engine is got by X::GetInterface(engine), which adds a reference, and
-// given back by Release, which answers the references left. The last one deletes the engine.
+// given back by Release, which answers the references left. The last one deletes the engine. Many
+// of their operations have no caller in this library.
 class CountedInterface {
  public:
   virtual int32_t Release() = 0;

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "chat_engine/audio/audio_facade_impl.h"
+#include "chat_engine/audio/packet_assembler.h"
 #include "chat_engine/audio/statistics_block.h"
 #include "chat_engine/engine_parts.h"
 #include "engine_profile/engine_profile.h"
@@ -281,16 +282,15 @@ int32_t AudioFacadeImpl::SendPacket(const uint8_t* data, uint32_t length, uint8_
   SetStatistic(&ChatEngineStats::sent_packets, sent_packets_++);
   if (muted_) return 0;
 
-  constexpr int32_t kPause = 0, kSpeech = 1, kKeepAlive = 2;
   const bool marks_pauses = dtx_mode_ == 2;
-  if (marks_pauses && frame_kind == kPause) {
+  if (marks_pauses && frame_kind == kPauseKind) {
     data = nullptr;
     length = 0;
   }
-  const bool is_silent = marks_pauses && (frame_kind == kPause || frame_kind == kKeepAlive);
+  const bool is_silent = marks_pauses && (frame_kind == kPauseKind || frame_kind == kKeepAliveKind);
   // Silence and the second stream repeat the number of the packet before.
   if (!is_silent && !(payload_type & 0x80)) ++sequence_number_;
-  const int32_t kind = !marks_pauses ? kSpeech : (is_silent ? kPause : frame_kind);
+  const int32_t kind = !marks_pauses ? kSpeechKind : (is_silent ? kPauseKind : frame_kind);
   return transport_.Call(-1, [&](HostAudioTransport& transport) {
     return transport.SendAudioPacket(data, length, payload_type, kind, timestamp, sequence_number_);
   });

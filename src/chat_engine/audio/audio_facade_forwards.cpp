@@ -75,10 +75,10 @@ int32_t AudioFacadeImpl::startFileAsRecording(const char* file, int32_t) {
   return base_ ? base_->SetCaptureTestFile(file) : -1;
 }
 
-int32_t AudioFacadeImpl::startFileAsPlayout(const char* file, int32_t cycles, bool local,
+int32_t AudioFacadeImpl::startFileAsPlayout(const char* file, int32_t cycles, bool inject,
                                             bool replace) {
   if (!base_) return -1;
-  return cycles == 0 ? 0 : base_->StartRenderFarendAudioFile(file, cycles, local, replace);
+  return cycles == 0 ? 0 : base_->StartRenderFarendAudioFile(file, cycles, inject, replace);
 }
 
 int32_t AudioFacadeImpl::stopFileAsPlayout() {

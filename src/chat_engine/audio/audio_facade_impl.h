@@ -81,7 +81,7 @@ class AudioFacadeImpl final : public AudioFacadeControl,
   ChEVideoSync* getVideoSync() override;
 
   int32_t startFileAsRecording(const char* file, int32_t loop_count) override;
-  int32_t startFileAsPlayout(const char* file, int32_t cycles, bool local, bool replace) override;
+  int32_t startFileAsPlayout(const char* file, int32_t cycles, bool inject, bool replace) override;
   int32_t stopFileAsPlayout() override;
   int32_t pauseFileAsPlayout(bool pause) override;
   int32_t setFileAsPlayoutReplace(int32_t replace) override;

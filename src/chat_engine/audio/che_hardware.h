@@ -20,6 +20,7 @@ class ChEHardware : public CountedInterface {
   virtual int32_t GetPlayoutDeviceName(int32_t index, char* name, char* guid) = 0;
   virtual int32_t GetRecordingDeviceStatus(bool* available) = 0;
   virtual int32_t GetPlayoutDeviceStatus(bool* available) = 0;
+  // stereo has no effect: the base decides how many channels are recorded.
   virtual int32_t SetRecordingDevice(const char* id, int32_t channel, bool stereo) = 0;
   virtual int32_t SetRecordingDevice(int32_t index, int32_t channel, bool stereo) = 0;
   virtual int32_t SetPlayoutDevice(const char* id) = 0;
