@@ -152,7 +152,8 @@ class VideoFrameObserver {
 // A camera of the host's own. The engine writes `push` and `context` when it is registered; the
 // host then pushes NV21 pictures of width x height, each side at most 16383: the rows of Y without
 // gaps, then those of V and U in turn, (width + 1) / 2 pairs in each of (height + 1) / 2 rows. The
-// time is CLOCK_MONOTONIC in ms. Pushing needs no startCapture.
+// time is CLOCK_MONOTONIC in ms. Pushing needs no startCapture. No camera films meanwhile; one that
+// did comes back with the first startCapture after the source was removed.
 struct ExternalVideoSource {
   void* host_data;
   void (*push)(void* context, const uint8_t* picture, int32_t width, int32_t height,

@@ -40,9 +40,9 @@ int32_t VideoEngineImpl::ChangeSize(std::optional<int32_t> index, const PictureS
     return -1;
   }
   CodecChange change = {.index = index};
-  if (!IsSharing()) change.size = size;
+  if (!sent_format_.IsShare()) change.size = size;
   if (ChangeCodec(change) != 0) return -1;
-  LimitShare(size);  // also one that has just begun
+  if (sent_format_.LimitShare(size)) settings_are_due_ = true;  // also one that has just begun
   return 0;
 }
 
@@ -64,13 +64,13 @@ void VideoEngineImpl::FollowSettings() {
   if (!settings_are_due_ || transport_.IsInUse()) return;
   settings_are_due_ = false;  // before, since this may be refused, too
   ChangeCodec({});
-  SetMaxBitrate(max_bitrate_);
+  UseMaxBitrate();
 }
 
 int32_t VideoEngineImpl::ChangeCodecLocked(const CodecChange& change) {
   const int32_t index = change.index.value_or(codec_index_);
   const int32_t frame_rate = change.frame_rate.value_or(target_frame_rate_);
-  auto [width, height] = change.size.value_or(PictureSize{target_width_, target_height_});
+  auto [width, height] = change.size.value_or(sent_format_.Size());
   trace_.Info("%s: index=%d width=%d height=%d framerate=%d", kSetCodec, index, width, height,
               frame_rate);
   VideoCodec codec;
@@ -90,7 +90,7 @@ int32_t VideoEngineImpl::ChangeCodecLocked(const CodecChange& change) {
       current.max_frame_rate == frame_rate) {
     hardware_encoder_ = current.hardware;
     if (!change.size) return 0;
-    SetTargetSize(width, height);
+    SetTargetSize({width, height});
     // VP8 may have been given smaller pictures than it began with.
     if (codec.type == kVideoCodecVP8) {
       processing_->SetTargetResolution(static_cast<uint32_t>(width), static_cast<uint32_t>(height),
@@ -102,12 +102,13 @@ int32_t VideoEngineImpl::ChangeCodecLocked(const CodecChange& change) {
   codec.width = static_cast<uint16_t>(width);
   codec.height = static_cast<uint16_t>(height);
   codec.max_frame_rate = static_cast<uint8_t>(frame_rate);
-  if (max_bitrate_ > 999) codec.max_bitrate = static_cast<uint32_t>(max_bitrate_ / 1000);
+  const int32_t max_bitrate = MaxBitrate();
+  if (max_bitrate > 999) codec.max_bitrate = static_cast<uint32_t>(max_bitrate / 1000);
   if (!ReplaceCodec(index, codec, has_codec ? &current : nullptr)) return -1;
   codec_index_ = index;
   if (sending_module_->SendCodec(&current) == 0) hardware_encoder_ = current.hardware;
   sending_module_->RegisterCodecObserver(this);
-  if (change.size) SetTargetSize(width, height);
+  if (change.size) SetTargetSize({width, height});
   if (packer_->RegisterSendPayload(codec, new_type) != 0) {
     trace_.Error("%s: VideoPacker could not register send codec %d, %s", kSetCodec, index,
                  codec.payload_name);
@@ -186,10 +187,7 @@ int32_t VideoEngineImpl::SwitchCodecMode(bool custom, int32_t index) {
   };
   const int32_t result = enter(custom, index);
   if (result != 0) enter(!custom, former_index);
-  {
-    std::lock_guard<std::mutex> guard(source_lock_);
-    if (camera_settings_) UseShareSettings();  // whose rate depends on the mode
-  }
+  if (sent_format_.IsShare()) settings_are_due_ = true;  // the rate depends on the mode
   if (inited_) receiving_.Set(this);
   return result;
 }
@@ -212,7 +210,7 @@ int32_t VideoEngineImpl::setCodecResolution(int32_t width, int32_t height) {
     std::swap(width, height);
   }
   trace_.Info("%s: set to %d x %d", kName, width, height);
-  if (width == target_width_ && height == target_height_ && !IsSharing()) return 0;
+  if (PictureSize{width, height} == sent_format_.Size() && !sent_format_.IsShare()) return 0;
   // Also for VP8, which takes smaller pictures as they come, but would ask for its own size again.
   return ChangeSize({}, {width, height});
 }
@@ -252,23 +250,19 @@ int32_t VideoEngineImpl::setMaxVideoBitrate(int32_t bits_per_second) {
                  "orvan::media::VideoEngine::setMaxVideoBitrate", bits_per_second);
     return -1;
   }
-  {
-    std::lock_guard<std::mutex> guard(source_lock_);
-    host_bitrate_ = bits_per_second;
-    if (camera_settings_) {
-      camera_settings_->max_bitrate = bits_per_second;
-      camera_settings_->rate_is_new = true;
-    }
-  }
-  return SetMaxBitrate(bits_per_second);
+  sent_format_.SetMaxBitrate(bits_per_second);
+  return UseMaxBitrate();
 }
 
-int32_t VideoEngineImpl::SetMaxBitrate(int32_t bits_per_second) {
+int32_t VideoEngineImpl::MaxBitrate() const {
+  const int32_t most = max_bitrate_supported_, rate = sent_format_.MaxBitrate();
+  return most > 0 && (rate < 1 || rate > most) ? most : rate;
+}
+
+int32_t VideoEngineImpl::UseMaxBitrate() {
+  const int32_t bits_per_second = MaxBitrate();
   trace_.Info("%s: max bitrate=%d", "orvan::media::VideoEngine::setMaxVideoBitrate",
               bits_per_second);
-  const int32_t most = max_bitrate_supported_;
-  if (most > 0 && (bits_per_second < 1 || bits_per_second > most)) bits_per_second = most;
-  max_bitrate_ = bits_per_second;
   return sending_module_->SetMaxBitrate(bits_per_second);
 }
 
@@ -320,7 +314,8 @@ int32_t VideoEngineImpl::onRequestVideoFrameResize(int32_t width, int32_t height
     return -1;
   }
   const float ratio = static_cast<float>(width) / static_cast<float>(height);
-  const float target_ratio = static_cast<float>(target_width_) / static_cast<float>(target_height_);
+  const PictureSize target = sent_format_.Size();
+  const float target_ratio = static_cast<float>(target.width) / static_cast<float>(target.height);
   if (std::abs(ratio - target_ratio) >= 0.05f) {
     trace_.Error("%s : Could not resize to a new ratio (%d / %d)", kName, width, height);
     return -1;

@@ -120,8 +120,8 @@ int32_t VideoEngineImpl::init() {
   inited_ = true;
 
   max_bitrate_supported_ = ReadMaxBitrate();
-  if (max_bitrate_supported_ > 0) SetMaxBitrate(max_bitrate_supported_);
-  setCodec(codec_index_, target_width_, target_height_);
+  if (max_bitrate_supported_ > 0) UseMaxBitrate();
+  setCodec(codec_index_, sent_format_.Size().width, sent_format_.Size().height);
   local_mirror_ = ProfileBool("localVideoMirroring", true);
   remote_mirror_ = ProfileBool("remoteVideoMirroring", false);
   receiving_.Set(this);
@@ -164,8 +164,8 @@ bool VideoEngineImpl::StartModules() {
   unpacker_->SetRtpRtcpModule(rtp_rtcp_.get());
 
   capture_frame_rate_ = target_frame_rate_ = ReadFrameRate();
-  if (processing_->SetTargetResolution(static_cast<uint32_t>(target_width_.load()),
-                                       static_cast<uint32_t>(target_height_.load()),
+  if (processing_->SetTargetResolution(static_cast<uint32_t>(sent_format_.Size().width),
+                                       static_cast<uint32_t>(sent_format_.Size().height),
                                        static_cast<uint8_t>(capture_frame_rate_.load())) != 0) {
     return fail(" :Could not set VPM target dimensions");
   }

@@ -63,9 +63,10 @@ void VideoEngineImpl::DeliverFrame(I420VideoFrame& frame, std::span<const uint32
 // Cut to the shape that is sent, as a camera's are.
 void VideoEngineImpl::OnPushedPicture(I420VideoFrame& frame) {
   if (ProfileBool("receiveMode", false)) return;  // the audience shows nothing
-  if (CapturesShare()) return;
+  if (sent_format_.IsShare()) return;
+  if (films_) ChangeWish([](SourceWish&) {});  // for the host pushes now, and no camera films
   const PictureSize size = {frame.Width(), frame.Height()};
-  const PictureSize crop = CropSize(size, {target_width_, target_height_});
+  const PictureSize crop = CropSize(size, sent_format_.Size());
   I420VideoFrame cut;
   const bool crops = crop.IsKnown() && crop != size && crop.width <= size.width &&
                      crop.height <= size.height && CropCenter(frame, crop, &cut);
@@ -74,7 +75,7 @@ void VideoEngineImpl::OnPushedPicture(I420VideoFrame& frame) {
 }
 
 bool VideoEngineImpl::OnCapturedFrame(I420VideoFrame& frame) {
-  FollowShare({frame.Width(), frame.Height()});
+  if (sent_format_.FollowShare({frame.Width(), frame.Height()})) settings_are_due_ = true;
   return AskFrameObserver(frame);
 }
 
@@ -104,12 +105,12 @@ int32_t VideoEngineImpl::SendData(FrameType frame_type, uint8_t payload_type, ui
 int32_t VideoEngineImpl::SendOrientation() const {
   const auto turns = [this](int32_t degrees) {
     const int32_t base = orientation_base_;
-    return ((capture_device_index_ != 0 ? base + degrees : base - degrees + 360) / 90) & 3;
+    return ((source_device_ != 0 ? base + degrees : base - degrees + 360) / 90) & 3;
   };
   const std::optional<int32_t> pushed = ExternalSourceRotation();
-  if (pushed && !CapturesShare()) return (*pushed / 90) & 3;
+  if (pushed && !films_) return (*pushed / 90) & 3;
   if (!ProfileCustomRotation()) return turns(view_orientation_ * 90);
-  return turns(sends_share_ ? 0 : capture_rotation_.load());
+  return turns(source_device_ >= kScreenDevice ? 0 : capture_rotation_.load());
 }
 
 int32_t VideoEngineImpl::SendPacket(std::span<uint8_t> packet, int32_t frame_type,

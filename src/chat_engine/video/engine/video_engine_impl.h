@@ -8,6 +8,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -21,10 +22,10 @@
 #include "chat_engine/video/host/video_registrations.h"
 #include "chat_engine/video/receiving/user_decoders.h"
 #include "chat_engine/video/receiving/video_unpacker.h"
-#include "chat_engine/video/sources/camera_choice.h"
 #include "chat_engine/video/sources/input_manager.h"
 #include "chat_engine/video/sources/local_frame_observer.h"
-#include "chat_engine/video/sources/source_state.h"
+#include "chat_engine/video/sources/sent_format.h"
+#include "chat_engine/video/sources/source_wish.h"
 #include "chat_engine/video/users/participant_manager.h"
 #include "chat_engine/video/users/picture_requests.h"
 #include "chat_engine/video/users/receive_rate_observer.h"
@@ -145,7 +146,6 @@ class VideoEngineImpl final : public VideoEngineControl,
   void startVideoFile(const char* path) override;
   void stopVideoFile() override;
   int32_t setVideoRotation(int32_t, int32_t) override { return 0; }
-  bool isCapturing() override { return source_state_.IsOn(); }
   bool isRemoteRendering() override { return renderers_.HasRemoteStreams(); }
   bool isLocalRendering() override { return local_rendering_; }
   int32_t enableLocalVideoSend(bool enable) override;
@@ -155,7 +155,6 @@ class VideoEngineImpl final : public VideoEngineControl,
   int32_t setFecMode(int32_t mode, int32_t interval_ms) override;
   int32_t setCaptureRotation(int32_t degrees) override;
   int32_t setLayoutType(int32_t type) override;
-  void setReceiveOnly(bool enable) override;
   int32_t setDefaultLiveVideoDelay(int32_t delay_ms) override;
   int32_t getCameraParameter(const char* name, std::string* value) override;
   int32_t setCameraParameter(const char* name, const char* value) override;
@@ -164,6 +163,8 @@ class VideoEngineImpl final : public VideoEngineControl,
   // --- sources/ ---
   int32_t startCapture(const CaptureRequest* wanted) override;
   int32_t stopCapture() override;
+  bool isCapturing() override;
+  void setReceiveOnly(bool enable) override;
   int32_t getCaptureDeviceCount() override;
   int32_t getCaptureDeviceName(int32_t index, char* name, int32_t name_size, char* id,
                                int32_t id_size) override;
@@ -203,7 +204,9 @@ class VideoEngineImpl final : public VideoEngineControl,
   // Before each picture, and when none follow a share: makes up for a change that was refused, and
   // gives the encoder what a share has changed or left.
   void FollowSettings();
-  int32_t SetMaxBitrate(int32_t bits_per_second);
+  void SetTargetSize(PictureSize size);
+  int32_t MaxBitrate() const;  // of what is sent, in bit/s; 0 or less: no limit
+  int32_t UseMaxBitrate();
   void ChooseStreamCount();  // one or two, as somebody takes the low one
   bool AskFrameObserver(I420VideoFrame& frame);
   int32_t SendOrientation() const;  // in quarter turns
@@ -233,7 +236,7 @@ class VideoEngineImpl final : public VideoEngineControl,
   bool doesRendererExists(uint32_t uid);
   void TellRotation(uint32_t uid);  // to what draws the user's pictures
   void switchStream(uint32_t uid, int32_t stream);
-  std::optional<bool> IsGroup() const;  // several others are here; none: nobody could tell
+  std::optional<bool> IsGroup();  // several others are here; none: nobody could tell
   std::vector<StreamChoice::Sender> ListSenders() const;
   void chooseStreams();
   void Ask(std::span<const StreamChoice::Wish> wishes);
@@ -242,40 +245,27 @@ class VideoEngineImpl final : public VideoEngineControl,
   void LeaveStreamsToRules(bool leave);
 
   // --- sources/ ---
-  // What the source was before the screen or a window was shared.
-  struct SavedSource {
-    bool runs = false;  // the share
-    int32_t device = 0;
-    bool was_capturing = false;
-  };
-  struct SizeAndRate {
-    int32_t width;
-    int32_t height;
-    int32_t max_bitrate;
-    bool rate_is_new = false;  // the host has set it during the share
-  };
-  // With same_camera no other one may take the place of the last.
-  int32_t Start(const CaptureRequest* wanted, bool same_camera);
-  int32_t CreateSource(bool same_camera, int32_t* capture_id);
-  int32_t StartSource(int32_t capture_id, const CaptureRequest* wanted);
-  void FollowShare(PictureSize captured);
-  void UseShareSettings();  // under source_lock_, as the next one
-  void FitShareIntoLimit();
-  bool IsSharing();
-  void LimitShare(const PictureSize& limit);  // until it ends
-  void ReadOrientation();
+  std::optional<int32_t> RefuseStart();
+  int32_t RefuseSource(int32_t device);  // a screen or a window
+  int32_t ChooseSource(const PictureSource& source);
+  void TellOfSwitch(bool enable);
+  std::string IdAt(int32_t place);         // of a camera; empty when there is none
+  int32_t PlaceOf(const std::string& id);  // or -1
+  PictureSource FindCamera(PictureSource chosen);
+  SourceWish Wished() const;
+  // Returns when the wished source runs, or leaves that to another thread. 0, or why a source was
+  // refused.
+  int32_t ChangeWish(const std::function<void(SourceWish&)>& change);
+  // All that follows is for the thread that makes the wish true.
+  bool TakeNextSource(std::optional<PictureSource>* next);
+  int32_t ReplaceSource(const std::optional<PictureSource>& next);
+  int32_t StartSource(PictureSource source);
+  int32_t OpenSource(PictureSource* source, int32_t* capture_id);
+  bool Film(const PictureSource& source, ViECapturer& capturer);
+  void StopSource();
+  void CloseSource(int32_t capture_id);
+  void ReadOrientation(const PictureSource& source);
   void PrepareStreams();
-  int32_t StopSource();
-  void DestroySource();
-  bool CapturesCamera() const { return source_state_.IsOn() && capture_device_index_ < 1024; }
-  bool CapturesShare() const { return source_state_.IsOn() && capture_device_index_ > 1024; }
-  int32_t ChooseDevice(int32_t index, const WantedCamera& camera);
-  int32_t ChangeDevice(int32_t index);  // the result of the new start, if there was one
-  SavedSource BeforeShare();
-  void EndShare();
-  std::shared_ptr<ViEFrameProviderBase> LocalFrames();  // of the running capture device, or null
-  void SetTargetSize(int32_t width, int32_t height);
-  void GetCapturedSize(int32_t* width, int32_t* height);
 
   // --- host/ ---
   // All counts start anew. interval_ms: since the last round of housekeeping, or 0. The encoder's
@@ -311,7 +301,6 @@ class VideoEngineImpl final : public VideoEngineControl,
   ViEInputManager inputs_{kVideoEngineId, process_thread_.get()};
   const std::shared_ptr<LocalFrameObserver<VideoEngineImpl>> local_frames_ =
       std::make_shared<LocalFrameObserver<VideoEngineImpl>>();
-  CameraChoice camera_{&inputs_};
   std::unique_ptr<VideoDeviceMonitor> device_monitor_;
 
   std::unique_ptr<BitrateController> bitrate_controller_;
@@ -327,15 +316,13 @@ class VideoEngineImpl final : public VideoEngineControl,
 
   // Codec settings.
   std::mutex codec_lock_;  // one change at a time, so that pictures have the encoder's size
-  std::atomic<bool> settings_are_due_{false};  // the encoder may not have those below
+  SentFormat sent_format_;
+  std::atomic<bool> settings_are_due_{false};  // the encoder may not have these
   std::atomic<int32_t> codec_index_{-1};       // 0 VP8, 1 H.264
   std::atomic<bool> hardware_encoder_{false};
-  std::atomic<int32_t> target_width_{640};
-  std::atomic<int32_t> target_height_{360};
   std::atomic<int32_t> capture_frame_rate_{15};
   std::atomic<int32_t> target_frame_rate_{15};
-  std::atomic<int32_t> max_bitrate_supported_{0};  // bit/s, 0: no limit, like the next one
-  std::atomic<int32_t> max_bitrate_{0};
+  std::atomic<int32_t> max_bitrate_supported_{0};  // bit/s, 0: no limit
   std::atomic<int32_t> channel_profile_type_{0};
   std::atomic<int32_t> fec_mode_{0};
   std::atomic<bool> single_stream_{true};
@@ -346,27 +333,23 @@ class VideoEngineImpl final : public VideoEngineControl,
   std::mutex picture_lock_;  // one picture at a time on the way to the encode queue
   uint32_t comers_ = 0;      // whose voice was heard; guarded by it
   std::atomic<bool> local_send_{true};
-  std::atomic<int32_t> capture_device_index_{0};  // 0.. cameras, 1024 engine-fed, 2048, 2049 screen
-  std::atomic<int32_t> orientation_base_{90};     // degrees, of the camera
-  std::atomic<bool> sends_share_{false};          // from its start to that of the next source
-  std::atomic<int32_t> view_orientation_{0};      // quarter turns, of the host's window
-  std::atomic<int32_t> capture_rotation_{0};      // degrees
-  std::atomic<int32_t> load_state_{1};            // 0: little can be sent
-  std::atomic<int64_t> load_timer_ms_{-1};        // since when; -1: not running
+  std::atomic<int32_t> view_orientation_{0};  // quarter turns, of the host's window
+  std::atomic<int32_t> capture_rotation_{0};  // degrees
+  std::atomic<int32_t> load_state_{1};        // 0: little can be sent
+  std::atomic<int64_t> load_timer_ms_{-1};    // since when; -1: not running
 
-  // Sources and views.
-  SourceState source_state_;
+  // Sources. One thread at a time makes the wish true.
+  mutable std::mutex source_lock_;  // guards the next two; taken alone
+  SourceWish wish_;
+  bool is_wish_followed_ = false;        // there is such a thread
+  std::optional<PictureSource> source_;  // that runs; of that thread
   std::atomic<int32_t> capture_id_{-1};
+  std::atomic<bool> films_{false};             // not while the host pushes pictures in its place
+  std::atomic<int32_t> source_device_{0};      // of the source that started last
+  std::atomic<int32_t> orientation_base_{90};  // degrees, of the same
   std::atomic<bool> prefer_capture_size_{true};
-  std::atomic<intptr_t> shared_window_{0};
-  std::atomic<bool> capture_in_audience_{false};  // it was stopped as the user joined the audience
-  std::mutex source_lock_;                        // guards the next six; taken alone
-  SavedSource before_share_;
-  std::optional<SizeAndRate> camera_settings_;  // while those of a share are in their place
-  PictureSize share_size_;                      // of the last picture
-  int32_t share_pictures_ = 0;                  // of this size, up to a limit
-  PictureSize share_limit_;                     // what it has to fit into
-  int32_t host_bitrate_ = 0;                    // that the host has set; 0 or less: none
+
+  // Views.
   std::atomic<bool> remote_video_started_{false};
   std::atomic<bool> local_rendering_{false};
   std::atomic<bool> local_mirror_{true};

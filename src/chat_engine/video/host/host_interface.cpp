@@ -60,7 +60,8 @@ int32_t VideoEngineImpl::getCodecSizeInfo(int32_t index, char* text, int32_t siz
 int32_t VideoEngineImpl::getSendTargetBitRate() {
   if (!CheckInit("getSendTargetBitRate")) return 0;
   if (CustomCodecModeFlag) return BcManager::GetInstance()->GetTotalRate();
-  return max_bitrate_ > 0 ? max_bitrate_ / 1000 : kStandardStartKbps;
+  const int32_t rate = MaxBitrate();
+  return rate > 0 ? rate / 1000 : kStandardStartKbps;
 }
 
 int32_t VideoEngineImpl::RequestEncodeKeyFrame() {
@@ -145,19 +146,6 @@ int32_t VideoEngineImpl::setCaptureRotation(int32_t degrees) {
 int32_t VideoEngineImpl::setLayoutType(int32_t type) {
   ParticipantManager::Instance().SetLayoutType(type);
   return 0;
-}
-
-// Whoever joins the audience gives the camera away, and has the same one again on the stage. A
-// share ends.
-void VideoEngineImpl::setReceiveOnly(bool enable) {
-  if (enable) {
-    const bool films = isCapturing() && !BeforeShare().runs;
-    if (isCapturing()) EnableLocalVideoCapture(false);
-    capture_in_audience_ = films;
-  } else if (capture_in_audience_.exchange(false)) {
-    PostEvent(kCaptureSwitchedOnEvent);
-    Start(nullptr, true);
-  }
 }
 
 int32_t VideoEngineImpl::setDefaultLiveVideoDelay(int32_t delay_ms) {

@@ -26,7 +26,10 @@ int32_t VideoEngineImpl::TakeStatistics(bool report, int32_t interval_ms) {
   VideoSendStats sent = {};
   sent_counts_.Take(&sent);
   sent.report_interval_ms = interval_ms;
-  GetCapturedSize(&sent.captured_width, &sent.captured_height);
+  if (const std::shared_ptr<ViECapturer> capturer = inputs_.Capture(capture_id_)) {
+    sent.captured_width = std::max(capturer->CapturedSize().width, 0);
+    sent.captured_height = std::max(capturer->CapturedSize().height, 0);
+  }
   VideoEncoderStatistics encoder;
   const int32_t result = sending_module_->EncoderStatistics(&encoder);
   if (result == 0) {
@@ -106,12 +109,11 @@ const char* VideoEngineImpl::getStatusText() {
   }
   // A share has settings of its own, and a camera would begin with those that are set while it is
   // off.
-  const bool has_settings = !IsSharing() && (isCapturing() || ExternalSourceRotation());
-  const auto told = [=](const std::atomic<int32_t>& setting) {
-    return has_settings ? setting.load() : 0;
-  };
-  text += Format(" bpscfg %d fpscfg %d sizecfg %d x %d \n", told(max_bitrate_),
-                 told(target_frame_rate_), told(target_width_), told(target_height_));
+  const bool has_settings = !sent_format_.IsShare() && (isCapturing() || ExternalSourceRotation());
+  const auto told = [=](int32_t setting) { return has_settings ? setting : 0; };
+  const PictureSize size = sent_format_.Size();
+  text += Format(" bpscfg %d fpscfg %d sizecfg %d x %d \n", told(MaxBitrate()),
+                 told(target_frame_rate_), told(size.width), told(size.height));
   return text.c_str();
 }
 

@@ -46,8 +46,8 @@ void VideoEngineImpl::switchStream(uint32_t uid, int32_t stream) {
 
 // Who only watches is heard of by his reports on this end's pictures. Where none leave, there are
 // but rare requests for some, with which he would seem to come and go.
-std::optional<bool> VideoEngineImpl::IsGroup() const {
-  const bool sends = local_send_ && (source_state_.IsOn() || ExternalSourceRotation());
+std::optional<bool> VideoEngineImpl::IsGroup() {
+  const bool sends = local_send_ && (isCapturing() || ExternalSourceRotation());
   if (sends) return participants_.ListPresentParticipants().size() > 1;
   if (participants_.ListActiveParticipants().size() > 1) return true;
   return {};

@@ -28,7 +28,7 @@ int32_t VideoEngineImpl::doStartLocalRender() {
     return 0;
   }
   const int32_t capture_id = capture_id_;
-  const int32_t device = capture_device_index_;
+  const int32_t device = source_device_;
   trace_.Info("%s: init? %d capture id %d device %d capturing? %d rendering? %d", kName,
               inited_.load(), capture_id, device, isCapturing(), local_rendering_.load());
   if (ProfileBool("receiveMode", false)) {
@@ -49,7 +49,7 @@ int32_t VideoEngineImpl::doStartLocalRender() {
     mode = participant->render_mode;
   }
   if (!view) return refuse(kNoLocalViewEvent, "cannot start Local Render with nil view");
-  const std::shared_ptr<ViEFrameProviderBase> capturer = LocalFrames();
+  const std::shared_ptr<ViEFrameProviderBase> capturer = inputs_.Capture(capture_id_);
   if (!capturer) {
     trace_.Error("%s: Capture device %d doesn't exist", kName, capture_id);
     PostEvent(kLocalStartFindsNoSourceEvent);
@@ -92,7 +92,7 @@ int32_t VideoEngineImpl::stopLocalRender() {
     return -1;
   }
   trace_.Info("%s", kName);
-  if (const std::shared_ptr<ViEFrameProviderBase> capturer = LocalFrames()) {
+  if (const std::shared_ptr<ViEFrameProviderBase> capturer = inputs_.Capture(capture_id_)) {
     capturer->DeregisterFrameCallback(renderer.get());
   } else {
     PostEvent(kLocalStopFindsNoSourceEvent);

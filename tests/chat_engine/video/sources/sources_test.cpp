@@ -3,12 +3,17 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
+#include <functional>
+#include <random>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
 #include "chat_engine/video/sources/capture_overuse_detector.h"
 #include "chat_engine/video/sources/picture_crop.h"
+#include "platform/sim_camera.h"
 #include "system_wrappers/trace.h"
 #include "tests/chat_engine/video/video_loop.h"
 
@@ -118,6 +123,41 @@ TEST(CaptureControl, SourcesStartStopAndRefuseWithAnEventEach) {
   const int before = loop.Seen().count;
   EXPECT_TRUE(loop.WaitFor([&](const SeenPictures& seen) { return seen.count > before + 1; }));
   loop.End();
+}
+
+// One of them starts and stops sources for all. In the end what was wished last is true.
+TEST(CaptureControl, ManyThreadsMayChangeTheSource) {
+  VideoLoop loop;
+  VideoEngineControl& engine = *loop.engine;
+  ASSERT_EQ(engine.init(), 0);
+  SetExternalVideoSource(nullptr);
+  loop.Begin();
+  const std::function<void()> kWishes[] = {
+      [&] { engine.startCapture(nullptr); },     [&] { engine.stopCapture(); },
+      [&] { engine.setCaptureDevice(0); },       [&] { engine.setCaptureDevice(1024); },
+      [&] { engine.startScreenCapture(false); }, [&] { engine.stopScreenCapture(); },
+      [&] { engine.setReceiveOnly(true); },      [&] { engine.setReceiveOnly(false); }};
+  for (int round = 0; round < 5; ++round) {
+    std::vector<std::thread> threads;
+    for (uint32_t seed = 0; seed < 4; ++seed) {
+      threads.emplace_back([&, random = std::mt19937(seed)]() mutable {
+        for (int i = 0; i < 20; ++i) {
+          kWishes[random() % std::size(kWishes)]();
+          std::this_thread::sleep_for(std::chrono::milliseconds(random() % 10));
+        }
+      });
+    }
+    for (std::thread& thread : threads) thread.join();
+    const auto sees_more = [&](int timeout_ms) {
+      return loop.WaitFor([before = loop.Seen().count](
+                              const SeenPictures& seen) { return seen.count > before + 3; },
+                          timeout_ms);
+    };
+    EXPECT_EQ(sees_more(engine.isCapturing() ? 20000 : 1000), engine.isCapturing());
+  }
+  EXPECT_EQ(engine.stopCapture(), 0);
+  loop.EndEngine();
+  EXPECT_EQ(SimCamera_Reset(), 0) << "no camera is open";
 }
 
 // What is pushed is cut to the shape that is sent, as a camera's pictures are.
