@@ -144,7 +144,9 @@ int32_t VideoEngineImpl::setCaptureRotation(int32_t degrees) {
 }
 
 int32_t VideoEngineImpl::setLayoutType(int32_t type) {
-  ParticipantManager::Instance().SetLayoutType(type);
+  if (type == participants_.GetLayoutType()) return 0;
+  participants_.SetLayoutType(type);
+  chooseStreams();
   return 0;
 }
 

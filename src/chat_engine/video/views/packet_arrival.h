@@ -21,6 +21,7 @@ class PacketArrival {
     uint16_t sequence_number = 0;  // in the stream
     int32_t index = 0;             // in its picture
     uint32_t timestamp = 0;        // 90 kHz, when the picture was taken
+    uint32_t ssrc = 0;             // another one for each stream, and when the sender begins anew
   };
   struct Count {
     int32_t expected = 0;
@@ -66,8 +67,10 @@ class PacketArrival {
   // Picture numbers don't tell what was lost: some pictures are never sent.
   void CountPacket(const Packet& packet) {
     const int32_t ahead = SequenceNumberDifference(packet.sequence_number, newest_);
-    if (stream_ != packet.stream || std::abs(ahead) > kOtherNumbers) {  // each has its own numbers
+    // Each has its own numbers.
+    if (stream_ != packet.stream || ssrc_ != packet.ssrc || std::abs(ahead) > kOtherNumbers) {
       stream_ = packet.stream;
+      ssrc_ = packet.ssrc;
       newest_ = packet.sequence_number;
       earlier_newest_ = static_cast<uint16_t>(newest_ - 1);
       earlier_ = {};
@@ -105,6 +108,7 @@ class PacketArrival {
 
   int64_t last_packet_ms_ = 0;
   int32_t stream_ = -1;
+  uint32_t ssrc_ = 0;
   uint16_t newest_ = 0;          // sequence number
   uint16_t earlier_newest_ = 0;  // when last counted
   Count earlier_, latest_;       // up to that number, and behind it

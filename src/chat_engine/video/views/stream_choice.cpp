@@ -14,7 +14,7 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr size_t kSequenceNumberOffset = 2;  // in an own packet; the timestamp follows
+constexpr size_t kSequenceNumberOffset = 2;  // in an own packet; timestamp and SSRC follow
 constexpr int64_t kLongestGapMs = 6000;      // small streams on narrow ways have a picture in 4 s
 
 }  // namespace
@@ -96,14 +96,14 @@ void VideoEngineImpl::Ask(std::span<const StreamChoice::Wish> wishes) {
 // With every packet of a picture.
 void VideoEngineImpl::WatchWay(uint32_t uid, const VideoPacketInfo& packet, int64_t now_ms) {
   BigEndianReader header(std::span(packet.data, packet.length).subspan(kSequenceNumberOffset));
-  const uint16_t sequence_number = header.Read16();
+  const PacketArrival::Packet position = {.stream = packet.stream,
+                                          .sequence_number = header.Read16(),
+                                          .index = packet.packet_index,
+                                          .timestamp = header.Read32(),
+                                          .ssrc = header.Read32()};
   {
     std::lock_guard guard(way_lock_);
-    if (!stream_choice_.OnPacket(
-            uid, {packet.stream, sequence_number, packet.packet_index, header.Read32()},
-            packet.length, now_ms)) {
-      return;
-    }
+    if (!stream_choice_.OnPacket(uid, position, packet.length, now_ms)) return;
   }
   const std::optional<bool> is_group = IsGroup();
   const std::vector<StreamChoice::Sender> senders = ListSenders();

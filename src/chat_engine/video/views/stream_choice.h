@@ -45,6 +45,7 @@ class StreamChoice {
     if (is_left_to_host_ && senders.size() >= kAlwaysChoosesBelow && !OverrulesRules()) {
       return wishes;
     }
+    chosen_for_ = senders.size();
     size_t large_streams = 0;
     for (const Sender& sender : senders) {
       const int32_t shorter_side = std::min(sender.view_width, sender.view_height);
@@ -89,9 +90,9 @@ class StreamChoice {
     std::set<std::pair<uint32_t, int32_t>> streams;
     for (const Sender& sender : senders) streams.emplace(sender.uid, sender.stream);
     const bool any_begins = !std::ranges::includes(streams_, streams);
-    const bool other_number = streams.size() != streams_.size() && !is_left_to_host_;
+    const bool other_senders = any_begins || senders.size() != chosen_for_;
     streams_ = std::move(streams);
-    if (any_other || most_large_streams_ != before || other_number ||
+    if (any_other || most_large_streams_ != before || (other_senders && !is_left_to_host_) ||
         (way_.IsNarrow() && any_begins)) {
       wishes = Choose(senders, layout);
     }
@@ -138,6 +139,7 @@ class StreamChoice {
   bool is_left_to_host_ = false;
   bool is_left_to_rules_ = false;
   std::set<std::pair<uint32_t, int32_t>> streams_;  // by sender, when the way was last judged
+  size_t chosen_for_ = 0;                           // senders, when streams were last chosen
   size_t most_large_streams_ = kAll;                // as many as may come
   int64_t more_ms_ = 0;                             // when that last grew
   std::set<uint32_t> spared_;                       // who has no window, but takes the small one

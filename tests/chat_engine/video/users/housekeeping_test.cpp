@@ -215,8 +215,11 @@ TEST_F(HousekeepingTest, WhoTurnsHisCameraOffLeavesTheOthersLarge) {
   });
   const std::map<uint32_t, int32_t> both_small = {{7, 1}, {8, 1}};
   EXPECT_EQ(pass(1000, {7, 8}), both_small);
+  loop_->engine->stopRemoteVideo(8);
+  ReceiveVideo(8);
+  EXPECT_EQ(pass(500, {7, 8}), both_small) << "who is stopped goes on sending";
   EXPECT_EQ(pass(3000, {7}), both_small) << "some small streams have few pictures";
-  EXPECT_EQ(pass(5000, {7})[7], 0);
+  EXPECT_EQ(pass(4000, {7})[7], 0);
   EXPECT_EQ(pass(1000, {7, 8}), both_small);
 }
 

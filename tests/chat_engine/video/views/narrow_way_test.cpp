@@ -128,9 +128,14 @@ class Group {
     int queue_ms = 300;
     int lost_of_first = 0;      // percent, on his own way
     bool spares_first = false;  // what he sends never gets lost in the queue
+    int anew_ahead = 0;         // he has started his program anew; its numbers are so far ahead
   };
 
   void Pass(double seconds, const Way& way) {
+    if (way.anew_ahead != 0) {
+      ++program_of_first_;
+      for (uint16_t& number : numbers_[0]) number += static_cast<uint16_t>(way.anew_ahead);
+    }
     const int end = now_ms_ + static_cast<int>(1000 * seconds);
     for (; now_ms_ < end; ++now_ms_) Step(way);
   }
@@ -169,7 +174,8 @@ class Group {
         if (!comes && !(i == 0 && way.spares_first)) continue;
         const int64_t arrives_ms = now_ms_ + way.delay_ms + static_cast<int64_t>(queued_ms_);
         on_way_.push_back({static_cast<uint32_t>(i + 1),
-                           {stream, number, index, static_cast<uint32_t>(90 * now_ms_)},
+                           {stream, number, index, static_cast<uint32_t>(90 * now_ms_),
+                            i == 0 ? program_of_first_ : 0},
                            bytes,
                            arrives_ms});
       }
@@ -192,6 +198,7 @@ class Group {
   int now_ms_ = 1000, narrow_ms_ = 0;
   double queued_ms_ = 0;
   uint16_t numbers_[3][2] = {{0, 100}, {0, 100}, {0, 100}};  // each stream has its own
+  uint32_t program_of_first_ = 0;
   IncomingWay incoming_;
 };
 
@@ -231,6 +238,7 @@ TEST(IncomingWay, IsNarrowOnlyWhereAQueueTellsSo) {
        0,
        0},
       {"an outage at the beginning", {{1, kFree}, {1, {.lost_percent = 100}}, {20, kFree}}, 0, 0},
+      {"somebody starts his program anew", {{10, kFree}, {60, {.anew_ahead = 900}}}, 0, 0},
       {"a busy machine, and losses", {{60, {.lost_percent = 15, .burst_ms = 200}}}, 0, 0},
       {"a very busy machine", {{5, {.burst_ms = 450}}, {20, kFree}}, 0, 0},
       {"windows become large one after the other",
@@ -369,6 +377,19 @@ TEST(StreamChoice, AsksWhoeverBeginsOnANarrowWay) {
   choice.LeaveToRules(true);
   EXPECT_EQ(asked({{1, 0}, {2, 0}, {3, 0}, {4, 0}}).size(), 4) << "whatever the rules say";
   EXPECT_EQ(choice.StreamFor(0), 1);
+}
+
+// A program that starts anew knows nothing of the wish.
+TEST(StreamChoice, AsksAgainWhoeverSendsTheLargeStreamForASmallWindow) {
+  StreamChoice choice;
+  int64_t now_ms = 0;
+  for (const int32_t stream : {0, 1, 1, 0}) {
+    now_ms += 500;
+    const StreamChoice::Sender senders[] = {{1, stream, 320, 180, now_ms},
+                                            {2, 1, 320, 180, now_ms}};
+    const std::vector<StreamChoice::Wish> wishes = choice.Judge(senders, 0, true, now_ms);
+    EXPECT_TRUE(stream == 1 || (!wishes.empty() && wishes[0].stream == 1)) << now_ms;
+  }
 }
 
 // Looked at every 2 s: '-' pictures of one of two users come, '+' one of them was decoded, too. The

@@ -15,7 +15,6 @@
 #include <utility>
 #include <vector>
 
-#include "common/byte_order.h"
 #include "common_video/video_packet.h"
 #include "modules/video_coding/codecs/video_codecs.h"
 #include "modules/video_coding/video_coding_module.h"
@@ -214,7 +213,10 @@ class CallMember : public EncodedImageCallback, public CodecObserver {
       Bytes& bytes = packets[static_cast<size_t>(i)];
       bytes[1] = (bytes[1] & 0x80) | (type_ == kVideoCodecVP8 ? 36 : 40);
       sent_bytes[now_ms / 1000] += bytes.size();
-      const uint16_t sequence_number = BigEndianReader(std::span(bytes).subspan(2)).Read16();
+      FecPacketInfo info;
+      FEC_RTP_get_info(bytes, info);
+      const PacketArrival::Packet position = {stream, info.sequence_number, i, info.timestamp,
+                                              info.ssrc};
       const int32_t pace = image.packets.PaceOf(i);
       double& free_ms = free_ms_[stream];  // as PicturePacer counts
       const auto bits = static_cast<double>(8 * (bytes.size() + kUdpHeaders));
@@ -225,7 +227,7 @@ class CallMember : public EncodedImageCallback, public CodecObserver {
                            .stream = stream,
                            .single_stream = !has_two_streams_,
                            .key_picture = key_picture,
-                           .position = {stream, sequence_number, i, image.timestamp}};
+                           .position = position};
       if (due_ms <= leaves_ms) {
         Send(std::move(packet));
       } else {
