@@ -233,6 +233,8 @@ class VideoEngineImpl final : public VideoEngineControl,
   int32_t doStartLocalRender();
   int32_t doStartRemoteRender(uint32_t uid);
   void stopInvisibleRenderers();
+  void StopForgottenRenderers();
+  void StopOthersIn(const void* view, uint32_t uid);
   bool doesRendererExists(uint32_t uid);
   void TellRotation(uint32_t uid);  // to what draws the user's pictures
   void switchStream(uint32_t uid, int32_t stream);

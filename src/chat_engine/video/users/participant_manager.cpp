@@ -156,7 +156,11 @@ int32_t ParticipantManager::SetEnabled(uint32_t uid, bool enabled) {
 }
 
 int32_t ParticipantManager::SetUserRenderMode(uint32_t uid, int32_t mode) {
-  return Store(uid, &Participant::render_mode, mode);
+  std::lock_guard<std::mutex> guard(lock_);
+  Participant* const participant = Find(uid);
+  if (!participant) return -1;
+  participant->render_mode = participant->mode_in_use = mode;
+  return 0;
 }
 
 int32_t ParticipantManager::SetRotation(uint32_t uid, int32_t degrees) {
@@ -252,7 +256,8 @@ bool ParticipantManager::isNewViewBound(uint32_t uid) const {
                          "orvan::ParticipantManager::isNewViewBound", uid);
     return false;
   }
-  return participant->view_in_use != participant->bound_view;
+  return participant->view_in_use != participant->bound_view ||
+         participant->mode_in_use != participant->render_mode;
 }
 
 std::optional<uint32_t> ParticipantManager::SwapViews(uint32_t uid1, uint32_t uid2) {

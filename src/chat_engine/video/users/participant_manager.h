@@ -35,6 +35,7 @@ struct Participant {
   int64_t codec_since_ms = 0;        // when the user changed to it in mid-call
   bool first_frame_decoded = false;  // and reported to the host
   void* view_in_use = nullptr;       // the window that the render stream was started with
+  int32_t mode_in_use = 0;           // and how, or as setRenderMode has changed it
   void* bound_view = nullptr;
   int32_t view_width = 0;
   int32_t view_height = 0;

@@ -49,7 +49,7 @@ std::shared_ptr<ViERenderer> ViERenderManager::AddRenderStream(uint32_t render_i
     std::lock_guard<std::mutex> guard(lock_);
     if (ended_) return nullptr;
     ticket = ++last_ticket_;
-    if (!streams_.try_emplace(render_id, Stream{ticket, nullptr}).second) {
+    if (!streams_.try_emplace(render_id, Stream{ticket, window, nullptr}).second) {
       trace_.Error("Render stream already exists");
       return nullptr;
     }
@@ -94,6 +94,13 @@ bool ViERenderManager::HasStream(uint32_t render_id) const {
 bool ViERenderManager::HasRemoteStreams() const {
   std::lock_guard<std::mutex> guard(lock_);
   return streams_.size() > streams_.count(kLocalRenderStream);
+}
+
+std::vector<std::pair<uint32_t, void*>> ViERenderManager::ListStreams() const {
+  std::lock_guard<std::mutex> guard(lock_);
+  std::vector<std::pair<uint32_t, void*>> streams;
+  for (const auto& [render_id, stream] : streams_) streams.emplace_back(render_id, stream.window);
+  return streams;
 }
 
 std::vector<std::shared_ptr<ViERenderer>> ViERenderManager::RemoveAll() {

@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 #include "chat_engine/video/views/renderer.h"
@@ -31,10 +32,11 @@ class ViERenderManager {
   // The stream ends when nobody holds it any more. Null when there is none, or it is being made.
   std::shared_ptr<ViERenderer> RemoveRenderStream(uint32_t render_id);
   std::shared_ptr<ViERenderer> Renderer(uint32_t render_id) const;  // or null
-  // Both also while the stream is being made.
+  // These also while the stream is being made.
   bool HasStream(uint32_t render_id) const;
   bool HasRemoteStreams() const;
-  std::vector<std::shared_ptr<ViERenderer>> RemoveAll();  // for good: none is added any more
+  std::vector<std::pair<uint32_t, void*>> ListStreams() const;  // each with its window
+  std::vector<std::shared_ptr<ViERenderer>> RemoveAll();        // for good: none is added any more
 
   // In degrees. The second one turns all streams, each when its own is set next.
   void SetStreamRotation(uint32_t render_id, int32_t degrees);
@@ -44,7 +46,8 @@ class ViERenderManager {
 
  private:
   struct Stream {
-    uint32_t ticket;                        // of the call that makes it
+    uint32_t ticket;  // of the call that makes it
+    void* window;
     std::shared_ptr<ViERenderer> renderer;  // null until it is made
   };
 

@@ -56,6 +56,7 @@ int32_t VideoEngineImpl::doStartLocalRender() {
     return -1;
   }
 
+  StopOthersIn(view, kLocalRenderStream);
   const std::shared_ptr<ViERenderer> renderer =
       renderers_.AddRenderStream(kLocalRenderStream, view, device == 0 && local_mirror_, mode);
   if (!renderer) return refuse(kLocalStreamNotAddedEvent, "Add render stream failed");
@@ -118,6 +119,7 @@ int32_t VideoEngineImpl::enableLocalVideoRender(bool enable) {
 int32_t VideoEngineImpl::doStartRemoteRender(uint32_t uid) {
   constexpr char kName[] = VIDEO_ENGINE "doStartRemoteRender";
   if (!CheckInit("doStartRemoteRender")) return -1;
+  remote_video_started_ = true;
   trace_.Info("%s: uid %u", kName, uid);
   const auto refuse = [&](VideoEventCode event, const char* reason) {
     trace_.Error("%s: %s", kName, reason);
@@ -130,7 +132,7 @@ int32_t VideoEngineImpl::doStartRemoteRender(uint32_t uid) {
   if (const auto participant = participants_.GetParticipant(uid)) {
     enabled = participant->enabled;
     view = participant->view_in_use = participant->bound_view;
-    mode = participant->render_mode;
+    mode = participant->mode_in_use = participant->render_mode;
   } else {
     trace_.Error("%s: cannot find participant %u", kName, uid);
     PostEvent(kNoParticipantEvent);
@@ -147,6 +149,7 @@ int32_t VideoEngineImpl::doStartRemoteRender(uint32_t uid) {
     return -1;
   }
 
+  StopOthersIn(view, uid);
   const std::shared_ptr<ViERenderer> renderer =
       renderers_.AddRenderStream(uid, view, remote_mirror_, mode);
   if (!renderer) return refuse(kRemoteStreamNotAddedEvent, "Add render stream failed");
@@ -169,6 +172,14 @@ int32_t VideoEngineImpl::doStartRemoteRender(uint32_t uid) {
     return refuse(kRemoteStreamNotFedEvent, "Render stream was stopped");
   }
   TellRotation(uid);
+  // What the host has said since found no stream yet.
+  int32_t new_mode = mode;
+  if (const auto participant = participants_.GetParticipant(uid)) {
+    enabled = participant->enabled;
+    new_mode = participant->mode_in_use;
+  }
+  if (new_mode != mode) renderer->SetRenderOverflowMode(new_mode);
+  if (!enabled) return stopRemoteRenderWithUid(uid);
   trace_.ApiCall("%s", kName);
   return 0;
 }
@@ -182,7 +193,6 @@ int32_t VideoEngineImpl::startRemoteRender(uint32_t uid) {
     stopRemoteRenderWithUid(uid);
     doStartRemoteRender(uid);
   }
-  remote_video_started_ = true;
   return 0;
 }
 
@@ -216,6 +226,7 @@ int32_t VideoEngineImpl::stopRemoteRenderWithUid(uint32_t uid) {
 int32_t VideoEngineImpl::stopRemoteRender() {
   trace_.Info("%s", VIDEO_ENGINE "stopRemoteRender");
   StopUsers(participants_.ListParticipants());
+  StopForgottenRenderers();
   return 0;
 }
 
@@ -227,6 +238,26 @@ void VideoEngineImpl::stopInvisibleRenderers() {
       stopLocalRender();
     } else {
       stopRemoteRenderWithUid(uid);
+    }
+  }
+  StopForgottenRenderers();
+}
+
+// Of users who went with their views (ClearUserViews), so that no list has them.
+void VideoEngineImpl::StopForgottenRenderers() {
+  for (const auto& [uid, window] : renderers_.ListStreams()) {
+    if (uid != 0 && !participants_.GetParticipant(uid)) stopRemoteRenderWithUid(uid);
+  }
+}
+
+// Two streams in one window would be seen in turn.
+void VideoEngineImpl::StopOthersIn(const void* view, uint32_t uid) {
+  for (const auto& [other, window] : renderers_.ListStreams()) {
+    if (other == uid || window != view) continue;
+    if (other == 0) {
+      stopLocalRender();
+    } else {
+      stopRemoteRenderWithUid(other);
     }
   }
 }

@@ -11,6 +11,7 @@ struct {
   std::mutex lock;  // guards the following
   RenderFailure failure = RenderFailure::kNone;
   int modules_made = 0;
+  std::function<void()> on_module;
   std::map<void*, NotedWindow> windows;  // that have a module
   VideoRenderObserver* observer = nullptr;
 } rendering;
@@ -20,14 +21,23 @@ bool Fails(RenderFailure failure) {
   return rendering.failure == failure;
 }
 
+void TellOfModule() {
+  std::function<void()> act;
+  {
+    std::lock_guard<std::mutex> guard(rendering.lock);
+    act.swap(rendering.on_module);
+  }
+  if (act) act();
+}
+
 class NotedRender final : public VideoRender, private VideoRenderCallback {
  public:
   explicit NotedRender(void* window) : window_(window) {
-    Note([](NotedWindow&) {});
+    Note([](NotedWindow& noted) { ++noted.streams; });
   }
   ~NotedRender() override {
     std::lock_guard<std::mutex> guard(rendering.lock);
-    rendering.windows.erase(window_);
+    if (--rendering.windows[window_].streams == 0) rendering.windows.erase(window_);
   }
 
   void SetRenderObserver(VideoRenderObserver* observer) override {
@@ -139,6 +149,11 @@ void FailRendering(RenderFailure failure) {
   rendering.failure = failure;
 }
 
+void OnNextRenderModule(std::function<void()> act) {
+  std::lock_guard<std::mutex> guard(rendering.lock);
+  rendering.on_module = std::move(act);
+}
+
 int RenderModulesMade() {
   std::lock_guard<std::mutex> guard(rendering.lock);
   return rendering.modules_made;
@@ -170,8 +185,12 @@ VideoRender* VideoRender::CreateVideoRender(int32_t, void* window, bool, VideoRe
     ++rendering.modules_made;
     if (rendering.failure == RenderFailure::kNoModule) return nullptr;
   }
+  TellOfModule();
   return new NotedRender(window);
 }
-void VideoRender::DestroyVideoRender(VideoRender* module) { delete module; }
+void VideoRender::DestroyVideoRender(VideoRender* module) {
+  TellOfModule();
+  delete module;
+}
 
 }  // namespace OrvanRTC

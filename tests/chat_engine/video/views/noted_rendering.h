@@ -4,6 +4,7 @@
 #define TESTS_CHAT_ENGINE_VIDEO_VIEWS_NOTED_RENDERING_H_
 
 #include <cstdint>
+#include <functional>
 #include <utility>
 #include <vector>
 
@@ -12,7 +13,8 @@
 namespace OrvanRTC {
 
 struct NotedWindow {
-  uint32_t stream_id = 0;
+  int streams = 0;         // that draw there
+  uint32_t stream_id = 0;  // of the last one
   int32_t mode = 0;
   bool mirrored = false;
   bool started = false;
@@ -26,8 +28,9 @@ enum class RenderFailure { kNone, kNoModule, kNoStream, kNoStart };
 
 // All of them are safe while the engine draws.
 void ResetRendering();
-void FailRendering(RenderFailure failure);  // from now on
-int RenderModulesMade();                    // since the reset
+void FailRendering(RenderFailure failure);           // from now on
+void OnNextRenderModule(std::function<void()> act);  // once, while it is made or ends
+int RenderModulesMade();                             // since the reset
 size_t RenderModulesLeft();
 VideoRenderObserver& RenderObserver();     // once there was a module
 NotedWindow WindowState(intptr_t window);  // as new when nothing draws there

@@ -4,12 +4,15 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <map>
+#include <span>
 #include <thread>
 #include <vector>
 
 #include "chat_engine/video/users/participant_manager.h"
 #include "chat_engine/video/views/render_manager.h"
+#include "common/byte_order.h"
 #include "tests/chat_engine/video/recording_loop.h"
 #include "tests/chat_engine/video/views/noted_rendering.h"
 
@@ -137,6 +140,125 @@ TEST_F(ViewsTest, AWindowThatTheHostTookAwayIsNotDrawnAgain) {
   EXPECT_EQ(RenderModulesMade(), before + 2);
 }
 
+TEST_F(ViewsTest, AWindowShowsOnlyWhomItWasBoundToLast) {
+  VideoEngineControl& engine = *loop_->engine;
+  SetExternalVideoSource(nullptr);
+  engine.setCaptureDevice(1024);
+  ASSERT_EQ(engine.startCapture(nullptr), 0);
+  const auto clear = [] { ParticipantManager::Instance().ClearUserViews(); };
+  const struct {
+    const char* name;
+    std::function<void()> change;
+    int in_first, in_second;  // streams that are drawn in these windows
+  } cases[] = {
+      {"all views are cleared",
+       [&] {
+         clear();
+         Bind(7, 1);
+         engine.startRemoteRender(7);
+       },
+       1, 0},
+      {"the next one gets another window",
+       [&] {
+         clear();
+         Bind(7, 2);
+         engine.startRemoteRender(7);
+       },
+       0, 1},
+      {"the next one is switched on",
+       [&] {
+         Bind(7, 1);
+         engine.EnableRemoteVideo(7, true);
+       },
+       1, 0},
+      {"others change windows",
+       [&] {
+         Bind(7, 1);
+         Bind(9, 2);
+         engine.SwitchViewByUid(7, 9);
+       },
+       1, 1},
+      {"the own picture comes and goes",
+       [&] {
+         Bind(0, 1);
+         engine.enableLocalVideoRender(true);
+         EXPECT_EQ(WindowState(1).streams, 1);
+         clear();
+         Bind(7, 1);
+         engine.startRemoteRender(7);
+       },
+       1, 0},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.name);
+    Bind(8, 1);
+    engine.startRemoteRender(8);
+    test.change();
+    EXPECT_EQ(WindowState(1).streams, test.in_first);
+    EXPECT_EQ(WindowState(2).streams, test.in_second);
+    clear();
+    engine.stopRemoteRender();
+    EXPECT_EQ(RenderModulesLeft(), 0u);
+  }
+}
+
+TEST_F(ViewsTest, WhoIsSwitchedOffIsNotDrawn) {
+  const auto switch_off = [this] { loop_->engine->EnableRemoteVideo(7, false); };
+  const struct {
+    const char* name;
+    std::function<void(VideoEngineControl&)> act;
+  } cases[] = {
+      {"after windows were swapped",
+       [&](VideoEngineControl& engine) {
+         engine.SwitchViewByUid(7, 8);
+         switch_off();
+       }},
+      {"while he is started for the first time",
+       [&](VideoEngineControl& engine) {
+         OnNextRenderModule(switch_off);
+         engine.startRemoteRender(7);
+       }},
+      {"while somebody else leaves his window",
+       [&](VideoEngineControl& engine) {
+         engine.startRemoteRender(8);
+         Bind(7, 2);
+         OnNextRenderModule(switch_off);
+         engine.EnableRemoteVideo(7, true);
+       }},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.name);
+    loop_.reset();
+    loop_ = std::make_unique<RecordingLoop>();
+    Bind(7, 1);
+    Bind(8, 2);
+    test.act(*loop_->engine);
+    for (const intptr_t window : {1, 2}) EXPECT_NE(WindowState(window).stream_id, 7u);
+  }
+}
+
+TEST_F(ViewsTest, AWindowThatIsBoundAgainHasTheNewMode) {
+  VideoEngineControl& engine = *loop_->engine;
+  const auto start = [&] {
+    engine.startRemoteRender(7);
+    return WindowState(1).mode;
+  };
+  Bind(7, 1, 2);
+  OnNextRenderModule([&] { engine.setRenderMode(7, 3); });
+  EXPECT_EQ(start(), 3) << "the host was faster";
+  Bind(7, 1, 1);
+  EXPECT_EQ(start(), 1);
+  EXPECT_EQ(RenderModulesMade(), 2) << "a renderer of the host's own is made with it";
+  BindUserView(7, nullptr, 0, 0);
+  Bind(7, 1, 0);
+  EXPECT_EQ(start(), 0);
+  const int before = RenderModulesMade();
+  engine.setRenderMode(7, 2);
+  Bind(7, 1, 2);
+  EXPECT_EQ(start(), 2);
+  EXPECT_EQ(RenderModulesMade(), before) << "the picture would blink";
+}
+
 // Windows may be bound and drawn into before their users come.
 TEST_F(ViewsTest, UsersWhoAreYetToComeAreShownAndTakenAwayAsTheHostSays) {
   VideoEngineControl& engine = *loop_->engine;
@@ -245,6 +367,10 @@ TEST_F(ViewsTest, SmallViewsTakeTheSmallStream) {
   }
   loop_->TakeStreams();
   EXPECT_EQ(report_sizes(), (std::map<uint32_t, int32_t>{{7, 1}, {8, 0}, {9, 1}}));
+  for (const int32_t layout : {3, 0}) {
+    loop_->engine->setLayoutType(layout);
+    EXPECT_EQ(loop_->TakeStreams()[8], layout == 3);
+  }
 
   // With many users the host's own choice holds.
   for (const LoopedPacket& packet : packets) loop_->Receive(10, packet);
@@ -283,6 +409,24 @@ TEST_F(ViewsTest, ANarrowWayIsForgottenWithItsGroupAndItsCall) {
     for (const uint32_t uid : group) engine.OnViewSizeChanged(uid, 640, 360);
   });
   EXPECT_EQ(loop_->TakeStreams(), (std::map<uint32_t, int32_t>{{7, 0}, {8, 0}}));
+}
+
+// Each program has packet numbers of its own, so nothing got lost between them.
+TEST_F(ViewsTest, AProgramThatStartsAnewDoesNotMakeTheWayNarrow) {
+  LoopedPacket packet = loop_->Record(64, 48, 1).front();
+  packet.data.resize(40);
+  uint16_t number = 0;
+  for (const uint32_t next_program : {1, 0}) {
+    for (int i = 0; i < 150; ++i) {
+      BigEndianWriter header(std::span(packet.data).subspan(2));
+      header.Write16(number += i == 25 ? 900 : 1);
+      header.Write32(static_cast<uint32_t>(90 * TickTime::NowMs()));
+      header.Write32(i < 25 ? 0 : next_program);
+      for (const uint32_t uid : {7, 8}) loop_->Receive(uid, packet);
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+    EXPECT_EQ(loop_->TakeStreams().contains(7), next_program == 0);
+  }
 }
 
 // Whether he has a window here or not, his large stream would fill the way.
