@@ -226,7 +226,7 @@ int64_t IncomingVideoStream::Deliver(I420VideoFrame& frame, VideoRenderCallback*
     Tracer(kModuleVideoRender)
         .Info("User %u's view size is changed to %d * %d", uid, view_width, view_height);
   }
-  const bool reports_delay = !is_local && !std::exchange(skips_delay_report_, is_local);
+  const bool reports_delay = !is_local && !std::exchange(skips_delay_report_, false);
   observer_.Tell([&](VideoRenderObserver& observer) {
     if (view_changed) observer.OnViewSizeChanged(uid, view_width, view_height);
     observer.OnFrameRendered(uid, width, height);

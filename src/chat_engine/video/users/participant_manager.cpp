@@ -43,11 +43,6 @@ std::vector<uint32_t> End(Decodings* decodings) {
 
 }  // namespace
 
-void ParticipantManager::Held::Release() {
-  participant_ = nullptr;
-  if (guard_.owns_lock()) guard_.unlock();
-}
-
 // Never destroyed: a decode thread that did not end may still ask for its user.
 ParticipantManager& ParticipantManager::Instance() {
   static auto* const instance = new ParticipantManager;

@@ -87,7 +87,6 @@ class ParticipantManager {
     explicit operator bool() const { return participant_ != nullptr; }
     Participant* operator->() const { return participant_; }
     Participant& operator*() const { return *participant_; }
-    void Release();
 
    private:
     friend class ParticipantManager;
@@ -149,7 +148,7 @@ class ParticipantManager {
   void ClearView(uint32_t uid);
   void ForgetWindow(void* window);  // the host has taken it away
 
-  // False drops every remote user.
+  // False drops every remote user, true does nothing.
   void SetVideoEngineAlive(bool alive);
 
  private:
