@@ -2,10 +2,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <cmath>
 #include <string>
 
 #include "call_room.h"
+#include "likeness.h"
 #include "platform/sim_audio.h"
 
 namespace OrvanRTC {
@@ -43,24 +43,11 @@ TEST(Conversation, TwoUsers) {
   judge(loud, quiet, {6.5, 16.0, 25.0});
 }
 
-// How much of a voice is in what was heard up to 350 ms later, 0..1; some 0.15 when it is not.
 double Likeness(const Sound& said, const Sound& heard, double from, double seconds) {
-  const auto begin = static_cast<size_t>(from * said.rate);
-  const auto count = static_cast<size_t>(seconds * said.rate);
   const auto longest_delay = static_cast<size_t>(said.rate * 35 / 100);
-  double best = 0;
-  for (size_t delay = 0; delay < longest_delay; delay += 2) {
-    if (begin + delay + count > heard.samples.size()) break;
-    float product = 0, energy = 1, heard_energy = 1;
-    for (size_t i = begin; i < begin + count; i += 3) {
-      const float a = said.samples[i], b = heard.samples[i + delay];
-      product += a * b;
-      energy += a * a;
-      heard_energy += b * b;
-    }
-    best = std::max<double>(best, product / std::sqrt(energy) / std::sqrt(heard_energy));
-  }
-  return best;
+  return LikenessSearch{longest_delay, 2, 3}.Find(said.samples, heard.samples,
+                                                  static_cast<size_t>(from * said.rate),
+                                                  static_cast<size_t>(seconds * said.rate));
 }
 
 TEST(Conversation, FourUsersInTurnAndTogether) {

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "likeness.h"
 #include "tools/recorded_speech.h"
 #include "two_engine_call.h"
 
@@ -50,31 +51,14 @@ double LevelDb(const std::vector<int16_t>& sound, Stretch stretch) {
   return begin < end ? 10 * std::log10(sum / static_cast<double>(end - begin) + 1) : -1;
 }
 
-// How much of what is heard is what was said, 0..1, at the delay that fits best.
-double LikenessOfPiece(const std::vector<int16_t>& said, const std::vector<int16_t>& heard,
-                       size_t begin, size_t count) {
-  double best = 0;
-  for (size_t delay = 0; delay < kCallRate * 6 / 10; ++delay) {
-    if (begin + delay + count > heard.size() || begin + count > said.size()) break;
-    float product = 0, energy = 1, heard_energy = 1;
-    for (size_t i = begin; i < begin + count; ++i) {
-      const float a = said[i], b = heard[i + delay];
-      product += a * b;
-      energy += a * a;
-      heard_energy += b * b;
-    }
-    best = std::max<double>(best, product / std::sqrt(energy) / std::sqrt(heard_energy));
-  }
-  return best;
-}
-
 // Of half a second as a rule: the delay may change in between.
 double Likeness(const std::vector<int16_t>& said, const std::vector<int16_t>& heard,
                 Stretch stretch) {
+  constexpr LikenessSearch search = {.longest_delay = kCallRate * 6 / 10};
   std::vector<double> pieces;
   for (double from = stretch.from; from < stretch.to; from += 0.5) {
-    pieces.push_back(LikenessOfPiece(said, heard, static_cast<size_t>(from * kCallRate),
-                                     static_cast<size_t>(kCallRate / 2)));
+    pieces.push_back(search.Find(said, heard, static_cast<size_t>(from * kCallRate),
+                                 static_cast<size_t>(kCallRate / 2)));
   }
   std::nth_element(pieces.begin(), pieces.begin() + pieces.size() / 2, pieces.end());
   return pieces[pieces.size() / 2];

@@ -1,6 +1,7 @@
 // Calls one after another, each unlike the one before, in which everybody must be heard; and what
 // they leave behind in memory, threads and files.
-// Six short calls by default; LONG_HOURS_CALLS=200 makes it that many calls of 18 s, an hour.
+// Six short calls by default, with six of the changes that may happen in one; LONG_HOURS_CALLS=200
+// makes it that many calls of 18 s, an hour, with all of them.
 #include <chat_engine/chat_engine.h>
 #include <gtest/gtest.h>
 #include <malloc.h>
