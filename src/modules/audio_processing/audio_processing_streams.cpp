@@ -48,6 +48,7 @@ int32_t AudioProcessingImpl::ProcessCapture(AudioFrame* frame) {
   --render_capture_balance_;
   if (sample_rate_hz_ == kUnprocessedRate) {
     TapUnprocessed(*frame);
+    injection_.MixInto(frame);
     return kApmNoError;
   }
 

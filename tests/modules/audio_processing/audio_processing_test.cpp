@@ -120,18 +120,23 @@ TEST_F(AudioProcessingTest, KeepsTheDelayInItsRange) {
   }
 }
 
-TEST_F(AudioProcessingTest, InjectsAfterTwentyBlocksAndDropsTheOldest) {
+// Also at 48000 Hz, where nothing else is done to a captured block.
+class InjectionTest : public AudioProcessingTest, public testing::WithParamInterface<int32_t> {};
+INSTANTIATE_TEST_SUITE_P(Rates, InjectionTest, testing::Values(32000, 48000));
+
+TEST_P(InjectionTest, StartsAfterTwentyBlocksAndDropsTheOldest) {
+  const int32_t rate = GetParam(), samples = rate / 100;
   ASSERT_EQ(apm_->set_num_channels(2, 2), 0);
-  ASSERT_EQ(apm_->set_sample_rate_hz(32000), 0);
-  const auto capture = [this] {
-    AudioFrame frame = MakeFrame(32000, 2, 30000);
+  ASSERT_EQ(apm_->set_sample_rate_hz(rate), 0);
+  const auto capture = [&] {
+    AudioFrame frame = MakeFrame(rate, 2, 30000);
     EXPECT_EQ(apm_->ProcessStream(&frame), 0);
-    EXPECT_EQ(frame.data_[0], frame.data_[639]);
-    return frame.data_[639];
+    EXPECT_EQ(frame.data_[0], frame.data_[2 * samples - 1]);
+    return frame.data_[0];
   };
-  const auto inject = [this](int16_t value, int32_t mode) {
-    const std::vector<int16_t> block(320, value);
-    return apm_->InjectCaptureAudio(block.data(), 320, 32000, mode);
+  const auto inject = [&](int16_t value, int32_t mode) {
+    const std::vector<int16_t> block(static_cast<size_t>(samples), value);
+    return apm_->InjectCaptureAudio(block.data(), samples, rate, mode);
   };
   for (int16_t i = 0; i < 19; ++i) EXPECT_EQ(inject(i, 0), 0);
   EXPECT_EQ(capture(), 30000);
