@@ -104,9 +104,14 @@ int32_t AudioCodingModuleImpl::RegisterSendCodec(const CodecInst& codec) {
                                              : RegisterNewCodec(codec, codec_id);
 }
 
-int32_t AudioCodingModuleImpl::InitEncoder(ACMGenericCodec* wrapper, const CodecInst& codec) {
+int32_t AudioCodingModuleImpl::InitEncoder(ACMGenericCodec* wrapper, const CodecInst& codec,
+                                           bool force_initialization) {
+  if (SamePayloadName(codec.plname, "ZELK") || SamePayloadName(codec.plname, "DRIM")) {
+    const int32_t rate = zelk_bit_rate_;
+    wrapper->SetBitRate(rate > 0 ? rate : codec.rate);
+  }
   ACMCodecParams params = {codec, dtx_enabled_, vad_enabled_, vad_mode_};
-  if (wrapper->InitEncoder(&params, true) < 0) return -1;
+  if (wrapper->InitEncoder(&params, force_initialization) < 0) return -1;
   dtx_enabled_ = params.enable_dtx;
   vad_enabled_ = params.enable_vad;
   vad_mode_ = params.vad_mode;
@@ -123,11 +128,7 @@ int32_t AudioCodingModuleImpl::RegisterNewCodec(const CodecInst& codec, int code
     codecs_[codec_id]->SetUniqueID(trace_.id());
   }
   ACMGenericCodec* wrapper = codecs_[codec_id].get();
-  const bool takes_zelk_rate =
-      SamePayloadName(codec.plname, "ZELK") || SamePayloadName(codec.plname, "DRIM");
-  if (takes_zelk_rate && zelk_bit_rate_ > 0) wrapper->SetBitRate(zelk_bit_rate_);
-
-  if (InitEncoder(wrapper, codec) < 0) {
+  if (InitEncoder(wrapper, codec, true) < 0) {
     return Fail(current_send_codec_idx_ < 0
                     ? "Cannot Initialize the encoder No Encoder is registered"
                     : "Cannot Initialize the encoder, continue encoding with the previously "
@@ -141,10 +142,11 @@ int32_t AudioCodingModuleImpl::RegisterNewCodec(const CodecInst& codec, int code
   return 0;
 }
 
-// Only the payload type and the packet size can differ: the rest makes another codec id.
+// Only the payload type, the packet size and the rate of ZELK and DRIM can differ: the rest makes
+// another codec id.
 int32_t AudioCodingModuleImpl::ChangeCurrentCodec(const CodecInst& codec) {
-  if (codec.pacsize != send_codec_inst_.pacsize &&
-      InitEncoder(codecs_[current_send_codec_idx_].get(), codec) < 0) {
+  const bool has_other_size = codec.pacsize != send_codec_inst_.pacsize;
+  if (InitEncoder(codecs_[current_send_codec_idx_].get(), codec, has_other_size) < 0) {
     return Fail("Could not change the codec packet-size.");
   }
   codec_fec_enabled_ = false;

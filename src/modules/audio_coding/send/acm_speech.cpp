@@ -95,7 +95,10 @@ int32_t ACMZelk::SetBitRateSafe(int32_t rate) {
   if (rate < kMinZelkBitRate || rate > kMaxZelkBitRate) {
     return Fail("Unsupported encoding rate for ZELK/DRIM");
   }
+  if (rate == bit_rate_) return 0;
   bit_rate_ = rate;
+  DestructEncoderSafe();
+  encoder_exist_ = encoder_initialized_ = false;
   return 0;
 }
 

@@ -56,7 +56,7 @@ class ACMZelk : public ACMGenericCodec {
   int32_t InternalInitEncode(const ACMCodecParams& params) override;
   int32_t InternalEncode(uint8_t* bitstream, int32_t capacity) override;
   void DestructEncoderSafe() final;
-  // Reaches the codec when the encoder is next created.
+  // Another rate takes another encoder, which the next initialisation creates.
   int32_t SetBitRateSafe(int32_t rate) override;
   int32_t EnableDTX() override;
   int32_t DisableDTX() override;
