@@ -199,6 +199,43 @@ TEST(LoopCall, KeepsItsCodecWhenAnotherIsRefused) {
   EXPECT_EQ(sent.front().payload_type, 120);
 }
 
+TEST(LoopCall, TakesTheHostsCodecAlsoUnderAnotherProfile) {
+  LoopHost host(kLoopProfile);
+  ASSERT_EQ(host.engine->InitAudio(&host), 0);
+  host.engine->setObjectParameter("che.profile", kLoopProfile);
+  ASSERT_EQ(host.engine->setStringParameter("che.audio.codec.name", "OPUS"), 0);
+  ASSERT_TRUE(host.Begin());
+  const std::vector<SentPacket> sent = NextSent(host);
+  ASSERT_FALSE(sent.empty());
+  EXPECT_EQ(sent.front().payload_type, 120);
+}
+
+// Each rate holds for one call.
+TEST(LoopCall, SendsAtTheRateOfTheProfile) {
+  const struct {
+    int zelk_bit_rate, least, most;
+  } kCalls[] = {{40000, 20000, 40000}, {0, 8000, 11000}, {20000, 16000, 20000}, {0, 8000, 11000}};
+  LoopHost host(kLoopProfile);
+  ASSERT_EQ(host.engine->InitAudio(&host), 0);
+  ASSERT_EQ(host.engine->setStringParameter("che.audio.codec.name", "ZELK"), 0);
+  ASSERT_TRUE(host.Begin());
+  for (const auto& call : kCalls) {
+    host.engine->StopCall();
+    host.engine->setObjectParameter("che.profile",
+                                    (R"({"audioEngine":{"useAudioExternalDevice":true,
+                                         "audioSampleRate":16000,"zelkBitRate":)" +
+                                     std::to_string(call.zelk_bit_rate) + "}}")
+                                        .c_str());
+    ASSERT_EQ(host.engine->StartCall(), 0);
+    host.TakeSent();
+    Sleep(5000);
+    size_t bits = 0;
+    for (const SentPacket& packet : host.TakeSent()) bits += 8 * packet.data.size();
+    EXPECT_GT(bits / 5, call.least) << call.zelk_bit_rate;
+    EXPECT_LT(bits / 5, call.most) << call.zelk_bit_rate;
+  }
+}
+
 // Also where the profile had put the user into the audience.
 TEST(LoopCall, SpeaksAgainOnceBackOnStage) {
   for (const char* members : {R"("applicationMode":0)", R"("applicationMode":1)",

@@ -108,7 +108,7 @@ const Row kRows[] = {
      "startFileAsPlayout f 2 false false;", -1, -1},
     {"che.audio.start_file_as_playout", R"({"cycle":2})", kBad, "", kBad},
     {"che.audio.start_file_as_record", R"({"file":"f"})", 0, "startFileAsRecording f 1;", -1, 1},
-    {"che.profile", R"({"audioEngine":{}})", kBad, "", kBad},
+    {"che.profile", R"({"audioEngine":{}})", kBad, "selectApplicationMode;", kBad},
 
     {"che.video.local.capture", "true", kNoVideo, "", kNoVideo},
     {"che.video.stop_screen_capture", "false", kNoVideo, "", kNoVideo},

@@ -137,6 +137,7 @@ int32_t ChatEngineParameterHelper::setObjectParameter(const char* key, const cha
     if (json) {
       SetChatEngineProfile(json);
       TraceProfileFault();
+      if (audio_) audio_->selectApplicationMode();  // the choice was in the old one
     }
     return kNoSuchParameter;  // hosts know this answer
   }
