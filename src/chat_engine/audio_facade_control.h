@@ -53,6 +53,7 @@ class AudioFacadeControl : public AudioFacade {
   virtual int32_t setExternalDevice(bool enable) = 0;
   virtual int32_t doSetMode() = 0;
   virtual int32_t restart() = 0;
+  virtual int32_t initInStereo() = 0;  // ends the call; what the host has chosen stays
 
   // Stored settings, with which the JSON form compares.
   virtual bool isMuted() const = 0;

@@ -35,13 +35,8 @@ int32_t ChatEngineImpl::EnableVideo() {
     return -1;
   }
   video_started_ = true;
-  if (ProfileBool("bssOn", false)) {
-    // Separating talkers needs two capture channels, which only a new start brings. The facade
-    // itself stays, and with it the host's pointer and registrations.
-    facade_->terminate();
-    facade_->setStereoRecording(true);
-    facade_->init();
-  }
+  // Separating talkers needs two capture channels, which only a new start brings.
+  if (ProfileBool("bssOn", false)) facade_->initInStereo();
   if (!video_) video_.reset(CreateVideoEngine(context_, facade_->getVideoSync()));
   if (!video_) return -2;
   facade_->setVideoEnabled();

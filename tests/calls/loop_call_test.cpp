@@ -151,6 +151,26 @@ TEST(LoopCall, KeepsAMicrophoneOffThatWasOffBefore) {
   }
 }
 
+// To separate talkers, video starts the sound anew.
+TEST(LoopCall, KeepsMuteAndMicrophoneWhenVideoIsEnabled) {
+  SimAudio_Add("chosen", "Chosen", 1, 16000, 1);
+  {
+    LoopHost host(R"({"audioEngine":{"bssOn":true}})");
+    ASSERT_EQ(host.engine->InitAudio(&host), 0);
+    AudioFacade* const audio = host.engine->GetAudioFacade();
+    ASSERT_EQ(audio->setRecordingDevice("chosen"), 0);
+    host.engine->setBoolParameter("che.audio.mute_me", true);
+    ASSERT_EQ(host.engine->EnableVideo(), 0);
+    ASSERT_TRUE(host.Begin());
+    Sleep(200);
+    EXPECT_TRUE(host.TakeSent().empty());
+    char id[kAudioDeviceNameSize] = {};
+    EXPECT_EQ(audio->getCurrentRecordingDevice(id), 0);
+    EXPECT_STREQ(id, "chosen");
+  }
+  SimAudio_Reset();
+}
+
 // The first packet of a call with this profile.
 std::optional<SentPacket> FirstSent(const std::string& members) {
   LoopHost host((R"({"audioEngine":{"useAudioExternalDevice":true,)" + members + "}}").c_str());

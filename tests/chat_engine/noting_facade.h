@@ -139,6 +139,7 @@ class NotingFacade : public AudioFacadeControl {
   NOTE1(setExternalDevice, bool)
   NOTE0(doSetMode)
   NOTE0(restart)
+  NOTE0(initInStereo)
   bool isMuted() const override { return false; }
   int32_t framesPerPacket() const override { return 1; }
   int32_t frameInterleave() const override { return 0; }

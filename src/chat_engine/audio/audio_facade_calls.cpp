@@ -122,17 +122,29 @@ int32_t AudioFacadeImpl::startCall() {
   return StartEngine() ? 0 : -1;
 }
 
-// A muted user and one who only listens stay what they are.
 int32_t AudioFacadeImpl::restart() {
   std::lock_guard<std::recursive_mutex> guard(call_lock_);
   if (!engine_) return -1;
+  StopEngine();
+  return StartEngine() ? 0 : -1;
+}
+
+int32_t AudioFacadeImpl::initInStereo() {
+  std::lock_guard<std::recursive_mutex> guard(call_lock_);
+  stereo_recording_ = true;
+  if (!engine_) return init();
+  StopEngine();
+  return base_->Init(stereo_recording_);
+}
+
+// A muted user and one who only listens stay what they are.
+void AudioFacadeImpl::StopEngine() {
   const bool muted = muted_, receive_only = receive_only_;
   stopCall();
   muted_ = muted;
   if (receive_only) setApplicationSpecificMode(2);
   EndTests();
   base_->Terminate();
-  return StartEngine() ? 0 : -1;
 }
 
 bool AudioFacadeImpl::StartEngine() {

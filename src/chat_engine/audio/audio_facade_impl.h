@@ -43,6 +43,7 @@ class AudioFacadeImpl final : public AudioFacadeControl,
   int32_t startCall() override;
   int32_t stopCall() override;
   int32_t restart() override;
+  int32_t initInStereo() override;
   bool isInCall() override { return in_call_; }
   bool isCallInterrupted() override { return interrupted_; }
 
@@ -164,6 +165,7 @@ class AudioFacadeImpl final : public AudioFacadeControl,
   void DropEngine();
   void ReadProcessingSwitches();
   bool StartEngine();
+  void StopEngine();
   bool Sends() const;
   void LeaveAudience();  // which a mode chosen for this call had led into
   void ReadRoute();
