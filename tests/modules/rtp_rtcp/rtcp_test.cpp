@@ -320,6 +320,7 @@ TEST(Tmmbr, OnlyTheRequestsThatLimitCount) {
       {{{10, 40, 1}}, {0}, 30},
       {{{500, 0, 1}, {0, 40, 2}}, {}, 30},
       {{{152, 100, 1}, {100, 10, 2}, {150, 60, 3}}, {1, 0}, 100},
+      {{{100, 20, 1}, {120, 60, 2}, {110, 100, 3}}, {0, 2}, 100},
   };
   for (const auto& one : cases) {
     std::vector<uint32_t> ssrcs, expected;

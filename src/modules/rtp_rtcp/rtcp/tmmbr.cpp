@@ -14,7 +14,7 @@ float MaximumPacketRate(const TmmbrEntry& entry) {
 
 // Packets a second from which on the second entry, with more overhead, is the stricter one.
 float Intersection(const TmmbrEntry& first, const TmmbrEntry& second) {
-  return static_cast<float>(second.bit_rate_kbps - first.bit_rate_kbps) * 1000 /
+  return static_cast<float>(int64_t{second.bit_rate_kbps} - first.bit_rate_kbps) * 1000 /
          static_cast<float>(8 * (second.packet_overhead - first.packet_overhead));
 }
 
