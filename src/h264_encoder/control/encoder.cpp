@@ -285,10 +285,7 @@ int h264_encoder_encode(h264_t* h, h264_nal_t** pp_nal, int* pi_nal, const h264_
     MakeKeyPicture(fenc, H264_TYPE_I);
     ext.b_force_keyframe = 0;
   }
-  if (h264_reference_update(h) < 0) {
-    h264_frame_push_unused(h, fenc);
-    return -1;
-  }
+  if (h264_reference_update(h) < 0) return GiveUp(h);
   if (Usage(h, kH264UsageCall)) StartKeyPeriod(h);
   DecideType(h);
   const int frame_num = h->i_frame_num;

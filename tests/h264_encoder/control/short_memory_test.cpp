@@ -81,5 +81,34 @@ TEST(H264ShortMemory, APictureIsLostAndTheNextOneComes) {
   }
 }
 
+TEST(H264ShortMemory, AKeyPictureThatWasAskedForComesAfterALostOne) {
+  H264Trial trial;
+  trial.width = 96;
+  trial.height = 64;
+  const DrawnClip clip("noise", trial.width, trial.height);
+  h264enc_t* const enc = OpenForTrial(trial);
+  int picture = 0;
+  const auto code = [&](bool short_of_memory = false) {
+    const DrawnPicture source = clip.Draw(picture++);
+    const uint8_t* data = nullptr;
+    PassTime(70);
+    if (short_of_memory) ShortMemory::RefuseAfter(0);
+    const int size = h264enc_encode(enc, ImageOf(source), &data);
+    EXPECT_TRUE(!short_of_memory || ShortMemory::End());
+    return size;
+  };
+  code();
+  int first_is_confirmed[65] = {1, 0};
+  first_is_confirmed[33] = 1;
+  h264enc_control(enc, kH264Acknowledge, 0, first_is_confirmed);
+  while (picture < 10) code();  // the spare frames are used up
+  ASSERT_EQ(h264enc_query(enc, kH264QueryFrameType), 3);
+  h264enc_control(enc, kH264RequestKeyFrame, 1, nullptr);
+  EXPECT_EQ(code(true), -1);
+  EXPECT_GT(code(), 0);
+  EXPECT_EQ(h264enc_query(enc, kH264QueryFrameType), 2);
+  h264enc_close(enc);
+}
+
 }  // namespace
 }  // namespace OrvanRTC

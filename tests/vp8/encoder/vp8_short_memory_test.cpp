@@ -44,7 +44,7 @@ TEST(Vp8ShortMemory, APictureIsLostAndTheNextOneComes) {
     // A new size asks for most of it anew.
     for (int attempt = 0; refused; ++attempt) {
       vid_codec_enc_cfg_t config = session.Config();
-      config.g_w = attempt % 2 ? 96 : 112;
+      config.g_w = attempt % 2 ? 96 : 400;
       const DrawnClip clip("pan", static_cast<int>(config.g_w), 64);
       const DrawnPicture source = clip.Draw(picture++);
       ShortMemory::RefuseAfter(attempt);

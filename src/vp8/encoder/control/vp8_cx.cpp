@@ -96,7 +96,10 @@ vid_codec_err_t vp8e_destroy_instance(vid_codec_priv_t* priv) {
 }
 
 vid_codec_err_t ApplySettings(vp8e_instance* own, vid_codec_extra_t* extra) {
-  if (!AllocateOutput(own)) return VID_CODEC_MEM_ERROR;
+  if (!AllocateOutput(own)) {
+    own->cpi->configured = false;  // its buffers are of the old size
+    return VID_CODEC_MEM_ERROR;
+  }
   const vid_codec_err_t result = vp8_change_config(
       own->cpi, vp8e_fill_config(own->cfg, own->extra_cfg, own->IsFrameIdMode()), extra);
   return result == VID_CODEC_OK ? VID_CODEC_OK : Fail(own, result);

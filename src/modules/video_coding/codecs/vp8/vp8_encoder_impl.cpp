@@ -189,7 +189,10 @@ bool VP8EncoderImpl::AcceptSize(int32_t width, int32_t height) {
   vid_codec_enc_cfg_t config = main_.config;
   config.g_w = static_cast<uint32_t>(width);
   config.g_h = static_cast<uint32_t>(height);
-  if (vid_codec_enc_config_set(&main_.context, &config) != VID_CODEC_OK) return false;
+  if (vid_codec_enc_config_set(&main_.context, &config) != VID_CODEC_OK) {
+    settings_.width = 0;  // the encoder may have lost the old size, too
+    return false;
+  }
   main_.config = config;
   settings_.width = static_cast<uint16_t>(width);
   settings_.height = static_cast<uint16_t>(height);

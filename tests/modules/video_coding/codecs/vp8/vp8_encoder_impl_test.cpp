@@ -293,6 +293,14 @@ TEST_F(VP8EncoderImplTest, TheEncoderMayTakeAFrameBackOrProposeASize) {
   EXPECT_EQ(Send(), "delta 9") << "tries again";
   EXPECT_EQ(vp8.TakeCalls(),
             "config 320x180 at 200, config 320x180 at 200, 320x180 at 200 confirmed 8");
+  vp8.config_result = VID_CODEC_MEM_ERROR;
+  SetPicture(400, 300);
+  EXPECT_EQ(Send(), "-1");
+  vp8.config_result = VID_CODEC_OK;
+  SetPicture(320, 180);
+  EXPECT_EQ(Send(), "delta 10");
+  EXPECT_EQ(vp8.TakeCalls(), "config 400x300 at 200, config 320x180 at 200, 320x180 at 200")
+      << "the old one is gone, too";
 
   vp8.coding = [](vid_codec_extra_t& record) {
     --record.frame_id;
@@ -304,7 +312,7 @@ TEST_F(VP8EncoderImplTest, TheEncoderMayTakeAFrameBackOrProposeASize) {
     record.reference_kind = 4;
     return VID_CODEC_OK;
   };
-  EXPECT_EQ(Send(), "special 10");
+  EXPECT_EQ(Send(), "special 11");
   vp8.coding = [](vid_codec_extra_t&) { return VID_CODEC_MEM_ERROR; };
   EXPECT_EQ(Send(), "-1");
   EXPECT_EQ(encoder_.SetFecMode(1, 300), kVcmError);
