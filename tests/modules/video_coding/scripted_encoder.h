@@ -61,8 +61,8 @@ class ScriptedEncoder final : public VideoEncoder {
   int32_t EnablePeriodicKeyFrames(bool) override { return 0; }
   int32_t EncoderConfigParameters(uint8_t*, int32_t) override { return 0; }
   int32_t RegisterCodecObserver(CodecObserver*) override { return 0; }
-  int32_t StartYuvTestInput(const char*) override { return 0; }
-  int32_t StopYuvTestInput() override { return 0; }
+  int32_t StartYuvTestInput(const char* path) override { return Note(std::string("film ") + path); }
+  int32_t StopYuvTestInput() override { return Note("no film"); }
   int32_t AddStream(uint32_t uid, const std::shared_ptr<BcManager>&) override {
     return Note("user", uid);
   }

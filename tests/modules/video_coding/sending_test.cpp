@@ -258,6 +258,9 @@ TEST_F(Sending, SettingsMadeBeforeReachEveryEncoder) {
   module_->AddStream(7, nullptr);
   module_->AddStream(8, nullptr);
   module_->RemoveStream(8);
+  module_->StartYuvTestInput("stopped");
+  module_->StopYuvTestInput();
+  module_->StartYuvTestInput("a");
   for (const bool again : {false, true}) {
     SCOPED_TRACE(again);
     codec_.max_quantiser += again;
@@ -266,9 +269,9 @@ TEST_F(Sending, SettingsMadeBeforeReachEveryEncoder) {
     Add(1);
     WaitForFrames(again ? 2 : 1);
     const Strings calls = encoder_.TakeCalls();
-    EXPECT_EQ(
-        Strings(calls.begin() + again, calls.end()),
-        (Strings{"init", again ? "max 1000" : "max 900", "fec 3", "every 500", "user 7", "delta"}));
+    EXPECT_EQ(Strings(calls.begin() + again, calls.end()),
+              (Strings{"init", again ? "max 1000" : "max 900", "fec 3", "every 500", "user 7",
+                       "film a", "delta"}));
   }
   CustomCodecModeFlag = false;
 }

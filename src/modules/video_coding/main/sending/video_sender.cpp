@@ -139,11 +139,13 @@ void VideoSender::SetUpEncoder(VCMGenericEncoder* encoder) {
   std::lock_guard guard(lock_);
   has_encoder_ = true;
   const auto set_up = [streams = streams_, max_bps = max_bps_, fec_level = fec_level_,
-                       fec_mode = fec_mode_](VCMGenericEncoder& one) {
+                       fec_mode = fec_mode_, films = films_, this](VCMGenericEncoder& one) {
     if (max_bps != 0) one.codec().setMaxBitrate(EncoderRate(max_bps));
     if (fec_level >= 0) one.codec().SetSendFecLevel(fec_level);
     if (fec_mode) one.codec().SetFecMode(fec_mode->mode, fec_mode->interval_ms);
     for (const auto& [uid, manager] : streams) one.codec().AddStream(uid, manager);
+    for (const std::string& film : films) one.codec().StartYuvTestInput(film.c_str());
+    if (!films.empty()) OnTestInputRestart();
   };
   operations_.insert(operations_.begin(), set_up);
 }
@@ -413,13 +415,17 @@ void VideoSender::SetEncoderMode(int32_t mode) {
 
 void VideoSender::StartYuvTestInput(const char* path) {
   if (!path) return;
-  Note([name = std::string(path)](VCMGenericEncoder& encoder) {
+  std::lock_guard guard(lock_);
+  if (films_.empty() || films_.back() != path) films_.emplace_back(path);
+  NoteLocked([name = std::string(path)](VCMGenericEncoder& encoder) {
     encoder.codec().StartYuvTestInput(name.c_str());
   });
 }
 
 void VideoSender::StopYuvTestInput() {
-  Note([](VCMGenericEncoder& encoder) { encoder.codec().StopYuvTestInput(); });
+  std::lock_guard guard(lock_);
+  films_.clear();
+  NoteLocked([](VCMGenericEncoder& encoder) { encoder.codec().StopYuvTestInput(); });
 }
 
 // --- Rates and protection ---

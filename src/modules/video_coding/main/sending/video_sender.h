@@ -12,6 +12,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <string>
 #include <vector>
 
 #include "common/host_object.h"
@@ -144,8 +145,9 @@ class VideoSender final : public std::enable_shared_from_this<VideoSender>, priv
   VideoCodec send_codec_;  // counts while there is an encoder
   std::vector<FrameType> next_frame_types_{kVideoFrameDelta};
   std::map<uint32_t, std::shared_ptr<BcManager>> streams_;
-  int32_t max_bps_ = 0;     // 0: none
-  int32_t fec_level_ = -1;  // -1: none
+  std::vector<std::string> films_;  // in the camera's place: the first one that can be read
+  int32_t max_bps_ = 0;             // 0: none
+  int32_t fec_level_ = -1;          // -1: none
   struct FecMode {
     int32_t mode, interval_ms;
   };
