@@ -249,6 +249,13 @@ TEST_F(Sending, KeyRequestsSurviveWhatDoesNotLeave) {
   VideoEncoderStatistics statistics;
   EXPECT_EQ(module_->EncoderStatistics(&statistics), 0);
   EXPECT_EQ(statistics.encode_errors, 2);
+
+  module_->IntraFrameRequest(0);
+  codec_.start_bitrate = 300;
+  ASSERT_EQ(Register(), 0);  // the encoder stays
+  answers.push_back(0);
+  Add(4);
+  EXPECT_EQ(WaitForFrames(3)[2].type, kVideoFrameKey);
 }
 
 TEST_F(Sending, SettingsMadeBeforeReachEveryEncoder) {

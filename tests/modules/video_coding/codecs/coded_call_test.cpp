@@ -198,6 +198,35 @@ TEST_P(CodedCall, PlainRtpLeavesAtTheHostsRateAndIsDroppedWhenTheSizeChanges) {
   EXPECT_LT(packets, first.packet_count) << "nobody would look at it any more";
 }
 
+TEST_P(CodedCall, TheNextPictureIsAKeyPictureWhenTheHostAsks) {
+  for (const bool standard : {false, true}) {
+    SCOPED_TRACE(standard);
+    std::mutex lock;
+    std::map<uint32_t, bool> frames;  // by number: whether it is a key frame
+    VideoLoop loop(Profile(standard), {[&](LoopedPacket& packet) {
+                     std::lock_guard guard(lock);
+                     if (!packet.is_message) {
+                       frames[packet.info.frame_number] = packet.info.frame_kind == 0;
+                     }
+                     return true;
+                   }});
+    ASSERT_EQ(loop.engine->init(), 0);
+    loop.Begin();
+    PushFor(&loop, 3);
+    {
+      std::lock_guard guard(lock);
+      EXPECT_GT(frames.size(), 10u);
+      frames.clear();
+    }
+    EXPECT_EQ(loop.engine->RequestEncodeKeyFrame(), 0);
+    PushFor(&loop, 1);
+    loop.End();
+    ASSERT_GT(frames.size(), 3u);
+    EXPECT_TRUE(frames.begin()->second);
+    EXPECT_FALSE(std::next(frames.begin())->second);
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(Codecs, CodedCall, testing::Values(0, 1),
                          [](const auto& call) { return call.param == 0 ? "VP8" : "H264"; });
 

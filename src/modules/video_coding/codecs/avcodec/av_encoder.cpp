@@ -118,14 +118,15 @@ int32_t AVEncoder::Release() {
 // --- Pictures ---
 
 int32_t AVEncoder::Encode(const I420VideoFrame& frame, const CodecSpecificInfo*,
-                          const std::vector<VideoFrameType>&) {
+                          const std::vector<VideoFrameType>& types) {
   counters_.OnCall();
   if (!initialised_) return kVcmUninitialized;
   if (frame.IsZeroSize()) return kVcmParameterError;
   if (!callback_) return kVcmUninitialized;
   if (!AcceptsSize(frame)) return kVcmError;
 
-  const bool is_alone = !BeginMainPicture();
+  key_frame_wanted_ |= !types.empty() && types.front() == kKeyFrame;
+  const bool is_alone = !BeginMainPicture() && !key_frame_wanted_;
   const int32_t result = is_alone ? kVcmOk : EncodeMain(frame);
   if (!second_.session || !BcManager::IsDualStreamMode()) return result;
   const int32_t second_result = EncodeSecond(frame, is_alone);
@@ -184,7 +185,7 @@ int32_t AVEncoder::EncodeMain(const I420VideoFrame& frame) {
   std::optional<PictureControl::Decision> decision;
   if (CustomCodecModeFlag) {
     const bool was_connected = pictures_.IsConnected();
-    decision = control_.Decide(LastPicture(session), TickTime::NowMs());
+    decision = control_.Decide(LastPicture(session), key_frame_wanted_, TickTime::NowMs());
     if (!was_connected && pictures_.IsConnected()) RestartFrameRate();
     if (!decision) {
       was_withheld_ = true;
@@ -207,8 +208,9 @@ int32_t AVEncoder::EncodeMain(const I420VideoFrame& frame) {
     }
     Control(session, kH264SetTargetFps, static_cast<int32_t>(100 * main_.settings.f_max_fps));
     Control(session, kH264SetBitrate, KbpsForCamera());
-    if (host_rate_.KeyPicturePays()) Control(session, kH264RequestKeyFrame, 1);
+    if (key_frame_wanted_ || host_rate_.KeyPicturePays()) Control(session, kH264RequestKeyFrame, 1);
   }
+  key_frame_wanted_ = false;
 
   const uint8_t* data = nullptr;
   const int32_t size = Code(main_, frame, &data);

@@ -20,7 +20,7 @@ class AVEncoder final : public CallEncoder {
   AVEncoder() : CallEncoder(false, H264CallControl::kTraits) {}
 
   int32_t InitEncode(const VideoCodec* settings, int32_t cores, uint32_t max_payload_size) override;
-  // Does not read the wanted types: SetEncoderMode asks for a key frame.
+  // While pictures are withheld a wanted key frame stays wanted.
   int32_t Encode(const I420VideoFrame& frame, const CodecSpecificInfo* info,
                  const std::vector<VideoFrameType>& types) override;
   int32_t Release() override;
@@ -80,8 +80,9 @@ class AVEncoder final : public CallEncoder {
   bool small_key_was_lost_ = false;  // for somebody, the one before the last
 
   H264CallControl control_{&pictures_};
-  bool was_withheld_ = false;  // the last picture, by the way's rules
-  bool leaves_out_ = false;    // pictures, for better ones
+  bool key_frame_wanted_ = false;  // by the host
+  bool was_withheld_ = false;      // the last picture, by the way's rules
+  bool leaves_out_ = false;        // pictures, for better ones
   // These count in the standard mode.
   int32_t target_kbps_ = 0;
   HostRate host_rate_{1};

@@ -28,12 +28,12 @@ void H264CallControl::ChangeSize(int32_t width, int32_t height) {
 }
 
 std::optional<PictureControl::Decision> H264CallControl::Decide(
-    const PictureControl::CodedPicture& last, int64_t now_ms) {
+    const PictureControl::CodedPicture& last, bool key_frame_wanted, int64_t now_ms) {
   const PictureControl::News news =
       pictures_.ReadReports(settings_.width * settings_.height, frame_rate_, now_ms);
   if (news.encoder_kbps) SetRate(*news.encoder_kbps);
   UpdateFrameRate();
-  return pictures_.Decide(last, news.key_frame, main_kbps_, now_ms);
+  return pictures_.Decide(last, news.key_frame || key_frame_wanted, main_kbps_, now_ms);
 }
 
 void H264CallControl::SetRate(int32_t kbps) {

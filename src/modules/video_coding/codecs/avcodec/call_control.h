@@ -32,7 +32,7 @@ class H264CallControl {
   void ChangeSize(int32_t width, int32_t height);
   // As PictureControl::Decide.
   std::optional<PictureControl::Decision> Decide(const PictureControl::CodedPicture& last,
-                                                 int64_t now_ms);
+                                                 bool key_frame_wanted, int64_t now_ms);
   int32_t SecondKbps() const { return second_kbps_; }
   // A count, picture numbers and their statuses, as the encoder takes them.
   using Acknowledgements = std::array<int, 1 + 2 * kTraits.most_confirmations>;

@@ -157,7 +157,7 @@ void VideoSender::PublishEncoder() {
   has_encoder_ = encoder != nullptr;
   if (encoder) {
     send_codec_ = codec_database_.SendCodec();
-    next_frame_types_.assign(std::max<size_t>(send_codec_.number_of_streams, 1), kVideoFrameDelta);
+    next_frame_types_.resize(std::max<size_t>(send_codec_.number_of_streams, 1), kVideoFrameDelta);
   } else {
     operations_.clear();
   }

@@ -113,10 +113,10 @@ class AVEncoderTest : public testing::Test, public EncodedImageCallback, public 
   }
 
   // One picture; says what left: "key 0", "delta 1", "-" or the error.
-  std::string Send(int64_t wait_ms = 66) {
+  std::string Send(int64_t wait_ms = 66, VideoFrameType wanted = kDeltaFrame) {
     now_ms += wait_ms;
     sent_ = "-";
-    const int32_t result = encoder_.Encode(picture_, nullptr, {});
+    const int32_t result = encoder_.Encode(picture_, nullptr, {wanted});
     return result == 0 ? sent_ : std::to_string(result);
   }
 
@@ -327,6 +327,40 @@ TEST_F(AVEncoderTest, TwoSecondsOfBadPicturesAskForAKeyFrame) {
   EXPECT_EQ(Send(), "-") << "until it is confirmed";
   receiver_.Report(number, "1");
   EXPECT_TRUE(Send().starts_with("delta"));
+}
+
+TEST_F(AVEncoderTest, TheHostGetsTheKeyPictureThatItAskedFor) {
+  Start();
+  Connect();
+  EXPECT_EQ(Send(66, kKeyFrame), "key 2");
+  EXPECT_EQ(Send(66, kKeyFrame), "delta 3") << "the one before it will do";
+  EXPECT_EQ(Send(), "delta 4");
+  EXPECT_EQ(Send(66, kKeyFrame), "-") << "the way is full";
+  std::string sent;
+  for (int i = 0; i < 10 && sent != "key 5"; ++i) EXPECT_NE(sent = Send(), "delta 5");
+  EXPECT_EQ(sent, "key 5");
+
+  // Everybody takes the small stream.
+  Start();
+  receiver_.manager->SetLowStreamRequest(1);
+  encoder_.AddStream(1, receiver_.manager);
+  BcManager::SetDualStreamMode(true);
+  EXPECT_EQ(Send(), "key 0+key 0");
+  EXPECT_EQ(Send(2000), "-+delta 1");
+  EXPECT_EQ(Send(66, kKeyFrame), "key 1+delta 2");
+  EXPECT_EQ(Send(), "-+delta 3");
+
+  CustomCodecModeFlag = false;
+  BcManager::SetDualStreamMode(false);
+  Start();
+  EXPECT_EQ(Send(), "key 0");
+  EXPECT_EQ(Send(66, kKeyFrame), "key 1");
+  EXPECT_EQ(Send(), "delta 2");
+  h264.main_bytes = [] { return 100000; };
+  EXPECT_EQ(Send(), "delta 3");
+  h264.main_bytes = nullptr;
+  EXPECT_EQ(Send(66, kKeyFrame), "-") << "that one took the rate of seconds";
+  EXPECT_EQ(Send(10000), "key 4");
 }
 
 TEST_F(AVEncoderTest, WithoutReceivers) {
