@@ -11,6 +11,7 @@
 
 #include "modules/vbfec/encoder/fec_rtp_encoder.h"
 #include "modules/video_coding/codecs/encoder_counters.h"
+#include "modules/video_coding/codecs/gradual_detail.h"
 #include "modules/video_coding/codecs/picture_control.h"
 #include "modules/video_coding/codecs/receiver_feedback_set.h"
 #include "modules/video_coding/video_codec_interface.h"
@@ -84,6 +85,13 @@ class CallEncoder : public VideoEncoder {
     pictures_.BeginAnew(force_key_frame);
   }
 
+  // Of a picture that was coded in the main stream, before it leaves.
+  PacketPlan PlanMainStream(const PictureControl::CodedPicture& picture, size_t bytes) {
+    const PacketPlan plan = pictures_.OnSending(picture, bytes, TickTime::NowMs());
+    detail_.OnPlanned(plan, pictures_.BeginsAnew());
+    return plan;
+  }
+
   // Whether the small stream gets this picture.
   bool IsSmallStreamDue() {
     constexpr int64_t kShortIntervalMs = 200;
@@ -144,6 +152,7 @@ class CallEncoder : public VideoEncoder {
   std::atomic<bool> initialised_{false};
   ReceiverFeedbackSet receivers_;
   PictureControl pictures_;  // of the main stream; counts in the custom codec mode
+  GradualDetail detail_;     // the same
   int64_t last_seen_main_ms_ = 0;
   std::optional<int64_t> somebody_came_ms_;  // whom no key picture has been sent for
   int64_t last_small_ms_ = 0;

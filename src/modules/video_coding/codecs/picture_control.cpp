@@ -201,8 +201,12 @@ void PictureControl::OnCoded(const CodedPicture& picture, int64_t now_ms, bool r
 }
 
 PacketPlan PictureControl::OnSending(const CodedPicture& picture, size_t bytes, int64_t now_ms) {
-  return flow_.OnPicture(static_cast<uint32_t>(picture.number), picture.key_frame, bytes, now_ms,
-                         &receivers_);
+  const bool was_too_large = flow_.WasTooLarge();
+  const PacketPlan plan = flow_.OnPicture(static_cast<uint32_t>(picture.number), picture.key_frame,
+                                          bytes, now_ms, &receivers_);
+  // Nothing can build on a key picture that doesn't leave. After another one the next may fit.
+  if (plan.data_packets == 0 && (picture.key_frame || was_too_large)) force_key_frame_ = true;
+  return plan;
 }
 
 void PictureControl::OnSendingSmallKey(const PacketPlan& plan, int32_t number, int64_t now_ms) {

@@ -82,9 +82,11 @@ class PictureControl {
 
   // references_left: the encoder still has a confirmed one.
   void OnCoded(const CodedPicture& picture, int64_t now_ms, bool references_left = true);
-  // Before its packets leave, when the sender knows its protection.
+  // Before its packets leave, when the sender knows its protection. Without packets it is too
+  // large.
   PacketPlan OnSending(const CodedPicture& picture, size_t bytes, int64_t now_ms);
   void OnSendingSmallKey(const PacketPlan& plan, int32_t number, int64_t now_ms);
+  bool BeginsAnew() const { return force_key_frame_; }  // with the next picture
 
   // For whoever has just come, too.
   bool IsKeyUnderWay(int64_t now_ms) const;

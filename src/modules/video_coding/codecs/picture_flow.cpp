@@ -29,7 +29,8 @@ constexpr int32_t kLeastSlowPace = 70;  // on narrower ways they would take too 
 constexpr int32_t kMostAttempts = 2;
 constexpr int32_t kMostUnconfirmed = 5;
 constexpr size_t kPageBytes = 16000;
-constexpr size_t kLargeKeyBytes = 4000;  // chance hardly loses more packets than its parity
+constexpr int64_t kConfirmedAfterMs = 400;  // most pictures, once they have left
+constexpr size_t kLargeKeyBytes = 4000;     // chance hardly loses more packets than its parity
 
 // Until the first `packets` have left.
 int64_t PassingMs(const PacketPlan& plan, int packets) {
@@ -160,6 +161,15 @@ PacketPlan PictureFlow::OnPicture(uint32_t number, bool key_frame, size_t bytes,
     pace = std::max(pace * 85 / 100, kLeastSlowPace);
   }
   PacketPlan plan = PlanPackets(bytes, fec_level, pace);
+  if (plan.data_packets == 0) {
+    // It may have been predicted from an old picture, with all that has changed since. The next one
+    // waits for a newer one to be confirmed.
+    if (!key_frame && !was_too_large_) left_ms_ = std::max(now_ms, left_ms_) + kConfirmedAfterMs;
+    was_too_large_ = true;
+    last_is_key_ = false;
+    return plan;
+  }
+  was_too_large_ = false;
   // Few ways are as narrow as the first pace, at which a page of text would take seconds.
   if (key_frame && !any_confirmed_ && unconfirmed_keys_ == 0) {
     plan.rising_packets = plan.data_packets;

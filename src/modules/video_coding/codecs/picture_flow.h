@@ -43,7 +43,11 @@ class PictureFlow {
   // level: of the other pictures.
   int32_t KeyFecLevel(int32_t level) const;
   // How many pictures may follow each other before one is predicted from a confirmed one.
-  int32_t LimitChain(int32_t length) const { return some_lost_ || way_.is_overdue ? 0 : length; }
+  int32_t LimitChain(int32_t length) const {
+    return some_lost_ || was_too_large_ || way_.is_overdue ? 0 : length;
+  }
+
+  bool WasTooLarge() const { return was_too_large_; }
 
   // Of a coded picture, beside one that leaves room for the next; 0 on a way without a limit.
   double RelativeSize(size_t bytes, double interval_ms) const;
@@ -71,7 +75,8 @@ class PictureFlow {
   int32_t attempts_ = 0;  // pictures sent although reports were overdue; each is slower
   int32_t unconfirmed_keys_ = 0;
   bool last_key_is_large_ = false;
-  uint32_t last_number_ = 0;  // of the last picture
+  bool was_too_large_ = false;  // the last picture, so it didn't leave
+  uint32_t last_number_ = 0;    // of the last one that did
   bool last_is_key_ = false;
   int64_t left_ms_ = 0;            // when the last packet will have left
   int64_t small_key_left_ms_ = 0;  // and that of the small stream's key picture

@@ -106,7 +106,8 @@ TEST_P(NarrowLink, PicturesComeThrough) {
   const char* const shown = getenv("SHOW_WAYS");
   std::vector<Figures> reached(row.figures.size());
   for (unsigned run = 0; run < row.runs; ++run) {
-    CallOnWays call(codec, row.page_s ? 1280 : 640, row.page_s ? 720 : 360);
+    const int width = row.page_s ? row.page_width : 640;
+    CallOnWays call(codec, width, width * 9 / 16);
     call.page_s = row.page_s;
     call.seed = Seed() * row.runs + run;
     const char* const tried_way = getenv("WAY");

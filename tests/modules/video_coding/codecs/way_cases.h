@@ -47,9 +47,10 @@ struct WayCase {
   std::vector<Event> events = {};
   uint32_t cameras = 100;          // only the first users have one
   size_t vp8_key_pictures = 1000;  // of user 1, at most
-  int page_s = 0;                  // 1280x720 pages of text, for so long each
+  int page_s = 0;                  // pages of text, for so long each
   unsigned runs = 1;               // with other jitter and losses; the figures are averages
   Scene scene = Scene::kFilm;
+  int page_width = 1280;
 };
 
 inline void PrintTo(const WayCase& row, std::ostream* out) { *out << row.name; }
@@ -594,6 +595,15 @@ inline const WayCase kWayCases[] = {
      0,
      1,
      Scene::kPage},
+    // It would need more packets than a picture has.
+    {.name = "AVeryLargePage",
+     .ways = {kFree, kFree},
+     .figures = {{.from_s = 0, .to_s = 16, .still_s = 1.5, .first_s = 1.3, .viewer = 2},
+                 {.from_s = 15, .to_s = 16, .window = 24, .viewer = 2},
+                 {.from_s = 17, .to_s = 19, .window = 11.5, .viewer = 2}},
+     .cameras = 1,
+     .page_s = 16,
+     .page_width = 3840},
     // Its first picture takes seconds to leave. Whoever reports on it last needs no other one.
     {"OneOfTwoViewersOfALargePageHas300",
      {kFree, kFree, {{.kbps = 300}}},

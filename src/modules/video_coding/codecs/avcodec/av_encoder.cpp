@@ -213,7 +213,7 @@ int32_t AVEncoder::EncodeMain(const I420VideoFrame& frame) {
   key_frame_wanted_ = false;
 
   const uint8_t* data = nullptr;
-  const int32_t size = Code(main_, frame, &data);
+  const int32_t size = Code(main_, decision ? detail_.Limit(frame) : frame, &data);
   if (size < 0) return kVcmError;
   pictures_.ForgetConfirmations();
   if (size == 0) {
@@ -227,7 +227,7 @@ int32_t AVEncoder::EncodeMain(const I420VideoFrame& frame) {
                       h264enc_query(session, kH264QueryAnyAcknowledged) != 0);
     ReportCoded(picture, *decision);
     FollowQuantiser(h264enc_query(session, kH264QuerySliceQp));
-    packets = pictures_.OnSending(picture, static_cast<size_t>(size), TickTime::NowMs());
+    packets = PlanMainStream(picture, static_cast<size_t>(size));
   } else {
     counters_.OnDelivered({.target_rate_kbps = target_kbps_});
     packets = host_rate_.OnSent(static_cast<size_t>(size), LastPicture(session).key_frame);

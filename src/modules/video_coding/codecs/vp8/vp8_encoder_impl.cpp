@@ -225,9 +225,10 @@ int32_t VP8EncoderImpl::EncodeCustom(const I420VideoFrame& frame, const I420Vide
   vid_codec_extra_t& record = main_.context.extra;
   const int64_t pts = pts_;
   control_.OnEncodeAttempt(NowMs());
-  bool coded = Code(&main_, picture, pts, flags);
+  const I420VideoFrame& main_picture = detail_.Limit(picture);
+  bool coded = Code(&main_, main_picture, pts, flags);
   if (coded && control_.MustCodeAgain()) {
-    coded = Code(&main_, picture, pts, flags);
+    coded = Code(&main_, main_picture, pts, flags);
     record.ids_supplied = 0;
   }
   if (!coded) {
@@ -385,7 +386,7 @@ int32_t VP8EncoderImpl::DeliverMain(const I420VideoFrame& frame) {
   const bool leaves = key_frame || !main_is_unseen_;
   ReportDelivery(leaves);
   if (custom_mode_ && leaves) {
-    packets = pictures_.OnSending(control_.LastFrame(), encoded_.size(), TickTime::NowMs());
+    packets = PlanMainStream(control_.LastFrame(), encoded_.size());
   }
   const int32_t result = leaves ? Deliver(frame, key_frame, number, 0, packets) : kVcmOk;
   receivers_.NotifyFrameSent();
