@@ -57,7 +57,8 @@ uint32_t CapturePath::OnRecordedBlock(const int16_t* samples, uint32_t samples_p
   return new_mic_level;
 }
 
-// The external device is a clock only: what is sent is what the host's observer writes.
+// The external device is a clock only: what is sent is what the host's observer writes. It has one
+// channel, so that the division changes nothing.
 void CapturePath::DescribeExternalBlock(uint32_t samples_per_channel, uint8_t channels,
                                         uint32_t rate) {
   frame_.id_ = shared_.report().id();

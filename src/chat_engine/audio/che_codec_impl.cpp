@@ -12,7 +12,8 @@ bool IsNamed(const CodecInst& codec, const char* name) {
   return strncasecmp(codec.plname, name, kPayloadNameSize) == 0;
 }
 
-// SILK's packet sizes at two rates have other numbers in the coding module.
+// SILK's packet sizes at two rates have other numbers in the coding module. The codec list has
+// neither rate so far, so a converted record is still the caller's.
 struct PacketSize {
   int32_t frequency, coding_module, caller;
 };
