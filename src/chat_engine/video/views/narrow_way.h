@@ -60,6 +60,8 @@ class NarrowWay {
   // A call begins as if the large streams were tried after such a rest.
   static constexpr int64_t kBeginsMs = 5000;
   static constexpr int64_t kLargeComeMs = 3000;  // until they are as large as they become
+  // If they have held for so long from then on, what fills the way is another bad moment.
+  static constexpr int64_t kLargeHoldMs = 12000;
 
   // Percent lost, times ms.
   static constexpr double kLimitOfLarge = 3000, kLimitOfSmall = 1000;
@@ -130,9 +132,12 @@ class NarrowWay {
     if (step_ == 0) return;
     int64_t& rest_ms = rest_ms_[step_];
     // A little too much of the small ones fills a way slowly.
-    const int64_t proves_ms = step_ == kLarge ? rest_ms + kLargeComeMs : 3 * rest_ms;
+    const int64_t proves_ms =
+        step_ == kLarge ? std::min(rest_ms, kLargeHoldMs) + kLargeComeMs : 3 * rest_ms;
     const bool has_failed = !went_down_ && now_ms - step_ms_ < proves_ms;
     rest_ms = has_failed ? std::min(3 * rest_ms, kLongestRestMs) : kRestMs;
+    // Where they have held, the rests of the small ones are out of date, too.
+    if (step_ == kLarge && !has_failed) std::fill_n(rest_ms_, kLarge, kRestMs);
     was_narrow_ = true;
     if (step_ < kLarge) {
       GoTo(step_ - 1, now_ms);

@@ -70,6 +70,22 @@ TEST(NarrowWay, TriesMoreAfterRestsThatGrow) {
   EXPECT_EQ(call.Step(), 6) << "soon after a bad moment";
 }
 
+// What fills the way long after the large streams came isn't their failure.
+TEST(NarrowWay, TakesALaterBadMomentForANewOne) {
+  for (const int room : {3, 5}) {
+    Ladder call;
+    call.Pass(20, 6);
+    call.Pass(60, room);
+    call.Pass(120, 6);
+    for (int gap = 1; gap <= 3; ++gap) {
+      call.Pass(4, room);
+      call.Pass(20, 6);
+      EXPECT_EQ(call.Step(), 6) << "gap " << gap << ", room for " << room;
+      call.Pass(30, 6);
+    }
+  }
+}
+
 TEST(NarrowWay, KnowsAStepThatFillsTheWaySlowly) {
   Ladder call;
   call.Pass(20, 2);
