@@ -34,7 +34,7 @@ class IncomingWay {
   // is_group: several others are here, also without a camera; none: nobody could tell of those.
   void Judge(std::optional<bool> is_group, int64_t now_ms) {
     std::erase_if(arrivals_, [&](const auto& entry) { return entry.second.IsSilent(now_ms); });
-    NarrowWay::Arrivals all = {.are_small = true, .may_follow = !is_group.has_value()};
+    NarrowWay::Arrivals all = {.are_small = true, .may_be_of_one = !is_group.has_value()};
     int64_t least_ms = 0, sum_ms = 0;
     int32_t waiting = 0;
     for (auto& [unused, arrival] : arrivals_) {

@@ -28,7 +28,7 @@ class NarrowWay {
     int64_t pause_ms = 0;  // the longest in which nothing came
     int32_t kbps = 0;      // of each sender
     bool are_small = false;
-    bool may_follow = false;  // the way, as those of a single other user do
+    bool may_be_of_one = false;  // sender alone, whose pictures follow the way
   };
   void Update(const Arrivals& arrivals, int64_t now_ms) {
     if (step_ms_ == kNever) step_ms_ = now_ms;
@@ -36,7 +36,7 @@ class NarrowWay {
     if (went_down_ && lasts_ms < kOldStreamsMs) return;
     if (Judge(arrivals, lasts_ms)) {
       StepDown(arrivals, now_ms);
-    } else if (IsNarrow() && lasts_ms >= rest_ms_[step_ + 1] && wait_ms_ < kLongWaitMs) {
+    } else if (IsNarrow() && lasts_ms >= rest_ms_[step_ + 1] && last_.wait_ms < kLongWaitMs) {
       GoTo(step_ + 1, now_ms);
     }
   }
@@ -65,66 +65,85 @@ class NarrowWay {
 
   // Percent lost, times ms.
   static constexpr double kLimitOfLarge = 3000, kLimitOfSmall = 1000;
-  static constexpr double kLimitWhereTheyFollow = 5500;
+  static constexpr double kLimitOfOne = 5500;
   static constexpr double kMostOfLarge = 1250;  // at once: a new page fills any way for a second
   static constexpr int32_t kLittleKbps = 110;   // less than large streams have where they fit
   static constexpr double kStays = 0.8;         // of each sum, from one interval to the next
-  static constexpr double kLuck = 1.5, kFewPackets = 8, kManyPackets = 40;
-  static constexpr int64_t kShortQueueMs = 15;  // in it hardly anything waits
-  static constexpr int64_t kSteadyMs = 100;     // instead, where as much comes all the time
-  static constexpr double kSteady = 0.03;       // so little that varies
+  static constexpr double kStrays = 1.5;        // packets that may get lost at any time
+  static constexpr double kFewPackets = 8, kManyPackets = 40;
+  // What lost packets have waited for at least: in a short queue hardly anything waits. In one that
+  // lets as much through all the time, the wait tells nothing.
+  static constexpr int64_t kShortQueueMs = 15, kSteadyQueueMs = 100;
+  static constexpr double kSteady = 0.03;  // share of the rate that varies
   // In a full short queue, too, some large pictures wait for little longer.
   static constexpr int64_t kSmallHardlyWaitMs = 30, kLargeHardlyWaitMs = 10;
   static constexpr int64_t kLongWaitMs = 60;
   static constexpr int64_t kLargeFitMs = 5000;  // if they have come for so long
 
-  // Answers whether the way is full.
-  bool Judge(const Arrivals& arrivals, int64_t lasts_ms) {
-    const bool are_small = IsNarrow() || arrivals.are_small;
-    const bool may_follow = arrivals.may_follow && !was_narrow_;
-    const double limit = may_follow  ? kLimitWhereTheyFollow
-                         : are_small ? kLimitOfSmall
-                                     : kLimitOfLarge;
-    const double expected = arrivals.expected;
-    packets_ = kStays * packets_ + expected;
-    lost_ = std::max(kStays * lost_ + arrivals.lost - chance_ * expected, 0.0);
-    const double lost = std::max(lost_ - kLuck, 0.0) / std::max(packets_, kFewPackets);
+  // Answers whether the way is full: whether much gets lost while the rest waits for long.
+  bool Judge(const Arrivals& now, int64_t lasts_ms) {
+    const Arrivals before = std::exchange(last_, now);
+    const bool are_small = IsNarrow() || now.are_small;
+    const bool may_be_of_one = now.may_be_of_one && !was_narrow_;
 
-    const int64_t before_ms = std::exchange(wait_ms_, arrivals.wait_ms);
-    const int64_t waited_ms = std::max(before_ms, wait_ms_);  // also what was lost
-    // Pictures vary, but what comes through a full way is always its width. A short queue that
-    // stays full shows only that: its wait soon seems to be the way's own.
-    const int32_t before_kbps = std::exchange(kbps_, arrivals.kbps);
-    const double changes = std::abs(kbps_ - before_kbps) / std::max<double>(kbps_, 1);
-    varies_ = kStays * varies_ + (1 - kStays) * changes;
-    const bool is_steady = !are_small && varies_ < kSteady;
+    const double lost = ShareOfLost(now);
+    const double late = ShareOfLate(now, before);
+    // Old packets that come once more are late, too. And where large streams have fit, it is
+    // somebody's download that fills the queue.
+    const bool late_counts = now.expected > 0 && (are_small || lasts_ms < kLargeFitMs);
+    const bool is_steady = VariesLittle(now, before) && !are_small;
+    const int64_t waited_ms = std::max(before.wait_ms, now.wait_ms);  // also what was lost
     const double wait =
-        100 * static_cast<double>(waited_ms + (is_steady ? kSteadyMs : kShortQueueMs));
-    const int64_t grows_ms = wait_ms_ - before_ms;
-    const int64_t grew_ms = std::exchange(grows_ms_, grows_ms);
-    const int64_t paused_ms = std::exchange(pause_ms_, arrivals.pause_ms);
-    // What waits longer and longer is as good as lost: a long queue loses nothing until it is full,
-    // and by then the voices are late. A way that becomes longer does so once, and brings nothing
-    // for as long. Where large streams have fit, it is somebody's download that fills the queue.
-    const auto late_ms = static_cast<double>(std::max(
-        {grows_ms - std::max(paused_ms, pause_ms_), std::min(grows_ms, grew_ms), int64_t{0}}));
-    // Old packets that come once more are late, too.
-    const bool is_ours = arrivals.expected > 0 && (are_small || lasts_ms < kLargeFitMs);
-    const double late = is_ours ? late_ms / (kIntervalMs + late_ms) : 0;
-    const bool may_fit = !are_small && (arrivals.kbps >= kLittleKbps || may_follow);
-    const double adds = std::max(lost, late) * wait;
+        100 * static_cast<double>(waited_ms + (is_steady ? kSteadyQueueMs : kShortQueueMs));
+    const double adds = std::max(lost, late_counts ? late : 0) * wait;
+    const bool may_fit = !are_small && (now.kbps >= kLittleKbps || may_be_of_one);
     full_ = kStays * full_ + (may_fit ? std::min(adds, kMostOfLarge) : adds);
 
-    const double change = arrivals.expected > 0 ? arrivals.lost / expected - chance_ : 0;
+    const double limit = may_be_of_one ? kLimitOfOne : are_small ? kLimitOfSmall : kLimitOfLarge;
+    const bool is_free =
+        full_ < limit / 2 && waited_ms <= (are_small ? kSmallHardlyWaitMs : kLargeHardlyWaitMs);
+    LearnChance(now, is_free);
+    return full_ > limit;
+  }
+
+  // Lately, and beyond what gets lost by chance.
+  double ShareOfLost(const Arrivals& now) {
+    packets_ = kStays * packets_ + now.expected;
+    lost_ = std::max(kStays * lost_ + now.lost - chance_ * now.expected, 0.0);
+    return std::max(lost_ - kStrays, 0.0) / std::max(packets_, kFewPackets);
+  }
+
+  // What waits longer and longer is as good as lost: a long queue loses nothing until it is full,
+  // and by then the voices are late. A way that becomes longer does so once, and brings nothing for
+  // as long.
+  double ShareOfLate(const Arrivals& now, const Arrivals& before) {
+    const int64_t growth_ms = now.wait_ms - before.wait_ms;
+    const int64_t last_growth_ms = std::exchange(growth_ms_, growth_ms);
+    const auto late_ms =
+        static_cast<double>(std::max({growth_ms - std::max(before.pause_ms, now.pause_ms),
+                                      std::min(growth_ms, last_growth_ms), int64_t{0}}));
+    return late_ms / (kIntervalMs + late_ms);
+  }
+
+  // Pictures vary, but what comes through a full way is always its width. A short queue that stays
+  // full shows only that: its wait soon seems to be the way's own.
+  bool VariesLittle(const Arrivals& now, const Arrivals& before) {
+    const double changes = std::abs(now.kbps - before.kbps) / std::max<double>(now.kbps, 1);
+    varies_ = kStays * varies_ + (1 - kStays) * changes;
+    return varies_ < kSteady;
+  }
+
+  // What gets lost on a way that isn't full gets lost by chance.
+  void LearnChance(const Arrivals& now, bool is_free) {
+    const double expected = now.expected;
+    const double change = now.expected > 0 ? now.lost / expected - chance_ : 0;
     if (IsNarrow()) {
       // It is soon forgotten, even if few packets come: what a short queue lost may have passed for
       // chance.
       chance_ += std::min(change, 0.0) / 32;
-    } else if (full_ < limit / 2 &&
-               waited_ms <= (are_small ? kSmallHardlyWaitMs : kLargeHardlyWaitMs)) {
+    } else if (is_free) {
       chance_ += change / 8 * std::min(expected / kManyPackets, 1.0);  // few tell little
     }
-    return full_ > limit;
   }
 
   void StepDown(const Arrivals& arrivals, int64_t now_ms) {
@@ -147,9 +166,9 @@ class NarrowWay {
   }
   // What comes through a full way is its width.
   static size_t StepFor(int32_t kbps) {
-    constexpr int32_t kKbpsOfPicture = 12;     // each second, with its headers
-    constexpr int32_t kMissingVoiceKbps = 16;  // of each user
-    const int32_t pictures = (kbps - kMissingVoiceKbps) / kKbpsOfPicture;
+    constexpr int32_t kKbpsOfPicture = 12;  // each second, with its headers
+    constexpr int32_t kVoiceKbps = 16;      // of each user: the voices shall come through again
+    const int32_t pictures = (kbps - kVoiceKbps) / kKbpsOfPicture;
     if (pictures > kFrameRates[kAll - 1]) return kAll;
     const auto more = std::upper_bound(kFrameRates + 1, std::end(kFrameRates), pictures);
     return static_cast<size_t>(more - kFrameRates - 1);
@@ -171,9 +190,9 @@ class NarrowWay {
   double full_ = 0;                // what got lost, times how long the rest waited, lately
   double packets_ = 0, lost_ = 0;  // lately; of those, more than by chance
   double chance_ = 0;              // share of the packets that gets lost on a way that isn't full
-  int64_t wait_ms_ = 0, grows_ms_ = 0, pause_ms_ = 0;
-  int32_t kbps_ = 0;
-  double varies_ = 1;  // share of it, from one interval to the next, lately
+  double varies_ = 1;              // share of the rate, from one interval to the next, lately
+  Arrivals last_;
+  int64_t growth_ms_ = 0;  // of the wait, in the last interval
 };
 
 }  // namespace OrvanRTC
