@@ -31,6 +31,13 @@ enum FrameType : int32_t {
   kVideoFrameSpecial = 7,  // of the custom codec mode; the host sees it as a kind of its own
 };
 
+// Payload types of plain RTP and of the codecs' settings. Packets of the custom codec mode have
+// types of their own, whose lowest two bits carry the picture's rotation.
+constexpr uint8_t kPayloadTypeVP8 = 100;
+constexpr uint8_t kPayloadTypeH264 = 127;
+constexpr uint8_t kOwnPayloadTypeVP8 = 36;
+constexpr uint8_t kOwnPayloadTypeH264 = 40;
+
 struct VideoCodecVP8 {
   bool feedback_mode = false;  // references come with each frame, no automatic key frames
   int32_t complexity = 0;      // 1 to 3, anything else is the fastest
@@ -111,6 +118,8 @@ struct H264PacketInfo {
   bool singleNalUnit = false;
   uint32_t frameNumber = 0;  // as the sender counts them
 };
+
+constexpr size_t kUdpHeaders = 28;  // with those of IP; each packet costs them, too
 
 // How a picture of the custom codec mode is cut into packets, and how fast they leave. The encoder
 // plans it, and it travels with the picture. In plain RTP only the last two members count.

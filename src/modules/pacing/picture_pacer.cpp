@@ -7,13 +7,13 @@
 #include <mutex>
 #include <utility>
 
+#include "common_video/video_packet.h"
 #include "system_wrappers/thread_wrapper.h"
 #include "system_wrappers/tick_time.h"
 
 namespace OrvanRTC {
 namespace {
 
-constexpr size_t kUdpHeaders = 28;
 constexpr size_t kMostWaiting = 255;  // a whole picture
 constexpr int64_t kLateUs = 300000;
 // At the host's rate:

@@ -19,11 +19,12 @@ bool IsStandardPacket(const VideoPacketInfo& packet) {
   return packet.codec == 1 || packet.codec == 2;
 }
 
-// 0 VP8, 1 H.264, -1 unknown. The own packets carry the picture's rotation in the low two bits.
+// 0 VP8, 1 H.264, -1 unknown.
 int32_t CodecClass(uint8_t payload_byte) {
-  const uint8_t payload_type = payload_byte & 0x7F;
-  if (payload_type == 100 || (payload_type >= 36 && payload_type <= 39)) return 0;
-  if (payload_type == 127 || (payload_type >= 40 && payload_type <= 43)) return 1;
+  const int32_t payload_type = payload_byte & 0x7F;
+  const int32_t own_type = payload_type & ~3;  // without the picture's rotation
+  if (payload_type == kPayloadTypeVP8 || own_type == kOwnPayloadTypeVP8) return 0;
+  if (payload_type == kPayloadTypeH264 || own_type == kOwnPayloadTypeH264) return 1;
   return -1;
 }
 

@@ -11,8 +11,6 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr int8_t kPayloadTypeVP8 = 100;
-constexpr int8_t kPayloadTypeH264 = 127;
 constexpr size_t kRedHeaderLength = 1;
 
 enum GenericHeader : uint8_t { kKeyFrame = 0x01, kFirstPacket = 0x02 };
@@ -21,8 +19,8 @@ enum Retransmissions : uint8_t { kFecPackets = 1, kBaseLayer = 2, kHigherLayers 
 
 // The lowest two bits stay free for the orientation.
 int8_t OwnPayloadType(int8_t payload_type) {
-  if (payload_type == kPayloadTypeVP8) return 36;
-  if (payload_type == kPayloadTypeH264) return 40;
+  if (payload_type == kPayloadTypeVP8) return kOwnPayloadTypeVP8;
+  if (payload_type == kPayloadTypeH264) return kOwnPayloadTypeH264;
   return payload_type;
 }
 

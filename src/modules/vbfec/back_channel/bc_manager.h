@@ -43,7 +43,9 @@ class BcManager {
   static void SetDualStreamMode(bool on);
   static bool IsDualStreamMode();
 
-  // Forgets what was reported; the caps and modes set from outside stay.
+  // Forgets what was reported, and the rates that were set, also the reserved one. What
+  // SetMaxVideoBitrate, SetFecLevel, SetFecMode, SetReferenceKind and SetLowStreamRequest have set
+  // stays.
   void Reset();
 
   // --- Messages ---

@@ -12,8 +12,6 @@
 namespace OrvanRTC {
 namespace {
 
-// Of the rate that the link carries, the video takes nine tenths: 900 bit/s of each kbit/s.
-constexpr int32_t kVideoShare = 900;
 constexpr int32_t kHighestRate = INT32_MAX / kVideoShare;
 constexpr int32_t kLeastFreeRate = 300;  // kbit/s
 

@@ -11,6 +11,9 @@
 
 namespace OrvanRTC {
 
+// Of the rate that the link carries, the video takes nine tenths: 900 bit/s of each kbit/s.
+constexpr int32_t kVideoShare = 900;
+
 struct NetworkReport {
   uint32_t bandwidth_kbps = 0;
   double loss = 0;             // 0 to 2
@@ -21,7 +24,8 @@ struct NetworkReport {
 // Copyable, without a lock of its own. Rates are in kbit/s unless said otherwise.
 class SendDecisions {
  public:
-  // Forgets what was reported; caps and modes that were set stay.
+  // Forgets what was reported, and the rates that were set, also the reserved one. The cap, the
+  // forced level, the FEC mode and the kind of the last frame stay.
   void Reset();
 
   // --- Reports ---
@@ -59,13 +63,13 @@ class SendDecisions {
   void FollowWay(int32_t first_free_kbps);
   void LimitByPictureSize(int32_t picture_pixels);
 
-  // Set from outside; the first four outlive a reset.
+  // Set from outside; only these outlive a reset.
   int32_t max_bitrate_ = 0;       // 0: by picture size
   int32_t forced_fec_level_ = 0;  // 0: chosen here
   int32_t fec_mode_ = 0;
   int32_t reference_kind_ = 0;  // of the frame encoded last
-  int32_t reserved_bps_ = 0;    // other traffic on the link
 
+  int32_t reserved_bps_ = 0;  // other traffic on the link
   int32_t bandwidth_ = 0;
   double smoothed_loss_ = 0;
   std::array<int32_t, 16> shorter_ms_ = {};  // of the last reports

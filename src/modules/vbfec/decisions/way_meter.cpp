@@ -69,7 +69,7 @@ void WayMeter::OnSent(const SentPicture& picture) {
   if (count_ == kMostPictures) DropOldest();
   pictures_[(oldest_ + count_) % kMostPictures] = picture;
   ++count_;
-  less_.sent_bits += picture.Bits();
+  loss_trial_.sent_bits += picture.Bits();
 }
 
 int64_t WayMeter::LateMs(int64_t now_ms) const {
@@ -97,7 +97,7 @@ WayState WayMeter::State(int64_t now_ms) const {
     width_kbps = std::max(full_kbps, static_cast<int32_t>(limit_.Kbps()));
   }
   double kbps = limit_.Kbps();
-  if (less_.kbps > 0 && (kbps == 0 || kbps > less_.kbps)) kbps = less_.kbps;
+  if (loss_trial_.kbps > 0 && (kbps == 0 || kbps > loss_trial_.kbps)) kbps = loss_trial_.kbps;
   return {static_cast<int32_t>(kbps), IsOverdue(now_ms), std::max(drained_ms_, held_ms_),
           width_kbps, first_kbps_};
 }
@@ -105,8 +105,35 @@ WayState WayMeter::State(int64_t now_ms) const {
 void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
   const int64_t took_ms = now_ms - picture.left_ms;
   if (took_ms < 0) return;  // the small stream's picture of this number
-  const bool first = !length_.IsKnown();
-  const bool stood_still = !first && took_ms > length_.UsualMs() + kStandstillMs;
+  const bool is_first = !length_.IsKnown();
+  if (!is_first && took_ms > length_.UsualMs() + kStandstillMs) still_ms_ = now_ms;
+  const WayLength::Finding finding = Measure(picture, took_ms, now_ms);
+  latest_ms_ = std::max(latest_ms_, took_ms);
+  // Against the report before.
+  const int64_t later_ms = took_ms - std::exchange(last_took_ms_, took_ms);
+  const auto elapsed_ms = static_cast<double>(now_ms - std::exchange(last_report_ms_, now_ms));
+  if (is_first) {
+    Begin(picture, now_ms);
+    jitter_.Begin(last_took_ms_);
+    return;
+  }
+  UpdateAverages(picture, elapsed_ms);
+
+  const bool after_pause = finding == WayLength::Finding::kPauseShowsLonger;
+  if (after_pause || finding == WayLength::Finding::kIsLonger) {
+    first_in_doubt_ = {};  // it has found no queue
+    limit_.Resume(after_pause);
+    return;
+  }
+  if (finding == WayLength::Finding::kIsQueue) OnOldQueue(picture, now_ms);
+  HoldWhileLater(later_ms, now_ms);
+  Judge(picture, elapsed_ms, now_ms);
+  if (!limit_.IsNarrow()) wide_took_ms_ = length_.LeastMs();
+  AskForLength(finding, now_ms);
+}
+
+// How long the way is and how wide, and which width would explain the reports.
+WayLength::Finding WayMeter::Measure(const SentPicture& picture, int64_t took_ms, int64_t now_ms) {
   const WayLength::Finding finding =
       length_.OnReport({.start_ms = picture.start_ms,
                         .took_ms = took_ms,
@@ -117,30 +144,20 @@ void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
   trials_.OnReport(took_ms);
   const int64_t came_ms = WaitsBack(now_ms) ? picture.left_ms : now_ms - length_.LeastMs();
   width_.OnPassed(picture, static_cast<double>(came_ms - picture.start_ms));
-  latest_ms_ = std::max(latest_ms_, took_ms);
-  const int64_t later_ms = took_ms - std::exchange(last_took_ms_, took_ms);
-  const auto elapsed_ms = static_cast<double>(now_ms - std::exchange(last_report_ms_, now_ms));
-  if (first) {
-    Begin(picture, now_ms);
-    jitter_.Begin(last_took_ms_);
-    return;
-  }
-  if (stood_still) still_ms_ = now_ms;
+  return finding;
+}
+
+void WayMeter::UpdateAverages(const SentPicture& picture, double elapsed_ms) {
   // What a standstill has held up comes at once, and little comes out of a full queue. If that
   // passed for jitter, a narrow way would stay full.
   const bool is_comparable = picture.left_ms >= still_ms_ && elapsed_ms < kComparableMs;
-  if (is_comparable || !limit_.IsNarrow()) jitter_.Add(took_ms, lost_before_);
+  if (is_comparable || !limit_.IsNarrow()) jitter_.Add(last_took_ms_, lost_before_);
   passed_ms_ += (elapsed_ms - passed_ms_) / 4;
   passed_bits_ += (picture.Bits() - passed_bits_) / 4;
+}
 
-  const bool after_pause = finding == WayLength::Finding::kPauseShowsLonger;
-  if (after_pause || finding == WayLength::Finding::kIsLonger) {
-    first_ = {};
-    limit_.Resume(after_pause);
-    return;
-  }
-  if (finding == WayLength::Finding::kIsQueue) OnOldQueue(picture, now_ms);
-  HoldWhileLater(later_ms, now_ms);
+// The way is full where its width explains how late the reports are.
+void WayMeter::Judge(const SentPicture& picture, double elapsed_ms, int64_t now_ms) {
   const std::optional<WidthTrials::Width> width = trials_.Explanation();
   // Chance may make a narrow way explain some jitter, but not what has just come through.
   is_full_ = width && static_cast<double>(LateMs(now_ms)) > kLeastQueueMs &&
@@ -150,19 +167,12 @@ void WayMeter::OnArrived(const SentPicture& picture, int64_t now_ms) {
   } else {
     OnNoWidth(picture, elapsed_ms, now_ms);
   }
-  if (!limit_.IsNarrow()) wide_took_ms_ = length_.LeastMs();
-  if (finding == WayLength::Finding::kMayBeLonger) {
-    // Beside the voice a queue goes half as fast as it would alone.
-    drained_ms_ = now_ms + std::min(2 * (took_ms - length_.LeastMs()), kLongestPauseMs);
-    length_.Ask(took_ms, drained_ms_ - kLeadMs);
-  }
-  AskForLength(now_ms);
 }
 
 // What had seemed to be the way's length was a queue.
 void WayMeter::OnOldQueue(const SentPicture& picture, int64_t now_ms) {
   double kbps = passed_bits_ / std::max(passed_ms_, 1.0);
-  const FirstPicture first = std::exchange(first_, {});
+  const FirstPicture first = std::exchange(first_in_doubt_, {});
   // Where reports are very late, this one may answer a later question.
   if (const int64_t waited_ms = first.elapsed_ms - last_took_ms_; waited_ms > 0) {
     // The second one took some of that time, and the voice beside them about as much.
@@ -185,7 +195,12 @@ void WayMeter::HoldWhileLater(int64_t later_ms, int64_t now_ms) {
 }
 
 // A pause is to show whether reports are late for the way's length.
-void WayMeter::AskForLength(int64_t now_ms) {
+void WayMeter::AskForLength(WayLength::Finding finding, int64_t now_ms) {
+  if (finding == WayLength::Finding::kMayBeLonger) {
+    // Beside the voice a queue goes half as fast as it would alone.
+    drained_ms_ = now_ms + std::min(2 * (last_took_ms_ - length_.LeastMs()), kLongestPauseMs);
+    length_.Ask(last_took_ms_, drained_ms_ - kLeadMs);
+  }
   if (length_.SeemsLonger()) {
     drained_ms_ = now_ms + kLongestPauseMs;
     length_.AskAfterPause(drained_ms_ - kLeadMs);
@@ -215,7 +230,7 @@ void WayMeter::Begin(const SentPicture& picture, int64_t now_ms) {
   const double parity_ms = spread_ms * picture.Bits() / picture.NeededBits();
   const double after_parity_ms = elapsed_ms - parity_ms;
   if (after_parity_ms > kLongestFirstMs) {
-    first_ = {picture.NeededBits(), now_ms - picture.start_ms};
+    first_in_doubt_ = {picture.NeededBits(), now_ms - picture.start_ms};
     limit_.BeginInDoubt(picture.NeededBits() / elapsed_ms, pace);
     length_.Ask(now_ms - picture.left_ms, now_ms);
     return;
@@ -244,7 +259,7 @@ void WayMeter::OnLoss(double share, int32_t kbps, int64_t now_ms) {
   const double least_loss = may_be_jitter ? kMostLost : kMuchLoss;
   if (share > least_loss && is_late) {
     limit_.OnFull(kbps, now_ms);
-    less_ = {};
+    loss_trial_ = {};
   } else {
     TryLess(share, kbps, now_ms);
   }
@@ -254,13 +269,13 @@ void WayMeter::OnLoss(double share, int32_t kbps, int64_t now_ms) {
 // changes nothing seems late. Chance looks the same until less leaves. It is asked once, and not
 // where what comes late passes for lost.
 void WayMeter::TryLess(double lost, int32_t kbps, int64_t now_ms) {
-  if (less_.kbps > 0) {
-    if (now_ms - less_.from_ms < kTrialMs) return;
+  if (const LossTrial& trial = loss_trial_; trial.kbps > 0) {
+    if (now_ms - trial.from_ms < kTrialMs) return;
     // In a group others set the rate, and after a page's first picture hardly anything leaves.
-    const double sent_kbps = less_.sent_bits / static_cast<double>(now_ms - less_.from_ms);
-    const bool was_less = sent_kbps > less_.kbps / 2 && sent_kbps < less_.kbps * 1.2;
-    if (was_less && lost < less_.lost / 2) limit_.OnFull(less_.kbps / kShareOfLimit, now_ms);
-    less_ = {};
+    const double sent_kbps = trial.sent_bits / static_cast<double>(now_ms - trial.from_ms);
+    const bool was_less = sent_kbps > trial.kbps / 2 && sent_kbps < trial.kbps * 1.2;
+    if (was_less && lost < trial.lost / 2) limit_.OnFull(trial.kbps / kShareOfLimit, now_ms);
+    loss_trial_ = {};
   } else if (lost < kTriedLoss) {
     if (lost < kMuchLoss) may_try_ = true;
     lossy_since_ms_ = 0;
@@ -268,7 +283,7 @@ void WayMeter::TryLess(double lost, int32_t kbps, int64_t now_ms) {
     lossy_since_ms_ = now_ms;  // a single report may tell of a moment when nothing came
   } else if (may_try_ && now_ms - lossy_since_ms_ > kTriedAfterMs && kbps > kBesideVoice &&
              !jitter_.IsLarge()) {
-    less_ = {kShareOfLimit * kbps, lost, now_ms};
+    loss_trial_ = {kShareOfLimit * kbps, lost, now_ms};
     may_try_ = false;
   }
 }
@@ -315,10 +330,10 @@ double WayMeter::KbpsUnderWay(int64_t now_ms) const {
   return bits / static_cast<double>(std::max<int64_t>(passed_ms, 1));
 }
 
-// free_ms: when the pictures before the first one under way have passed.
-void WayMeter::SetFull(double kbps, double free_ms, size_t first, int64_t now_ms) {
+// At free_ms the first `passed` of the pictures under way have come through; the others follow.
+void WayMeter::SetFull(double kbps, double free_ms, size_t passed, int64_t now_ms) {
   limit_.OnFull(kbps, now_ms);
-  for (size_t i = first; i < count_; ++i) {
+  for (size_t i = passed; i < count_; ++i) {
     const SentPicture& picture = pictures_[(oldest_ + i) % kMostPictures];
     free_ms = std::max(free_ms, static_cast<double>(picture.start_ms)) +
               picture.Bits() / limit_.FullKbps();

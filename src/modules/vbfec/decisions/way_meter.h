@@ -87,13 +87,16 @@ class WayMeter {
   int64_t LateMs(int64_t now_ms) const;  // the last report, for a queue on the way there
   bool IsOverdue(int64_t now_ms) const;
   void OnArrived(const SentPicture& picture, int64_t now_ms);
+  WayLength::Finding Measure(const SentPicture& picture, int64_t took_ms, int64_t now_ms);
+  void UpdateAverages(const SentPicture& picture, double elapsed_ms);
+  void Judge(const SentPicture& picture, double elapsed_ms, int64_t now_ms);
   void Begin(const SentPicture& picture, int64_t now_ms);
   void OnOldQueue(const SentPicture& picture, int64_t now_ms);
   void HoldWhileLater(int64_t later_ms, int64_t now_ms);
   void TryLess(double lost, int32_t kbps, int64_t now_ms);
-  void AskForLength(int64_t now_ms);
+  void AskForLength(WayLength::Finding finding, int64_t now_ms);
   void OnNoWidth(const SentPicture& picture, double elapsed_ms, int64_t now_ms);
-  void SetFull(double kbps, double free_ms, size_t first, int64_t now_ms);
+  void SetFull(double kbps, double free_ms, size_t passed, int64_t now_ms);
   bool PassesAtOnce() const;
   bool IsOwnPace(int32_t kbps, int64_t now_ms) const;
   double KbpsUnderWay(int64_t now_ms) const;
@@ -113,7 +116,7 @@ class WayMeter {
     double bits = 0;         // that completed it; 0: there is no doubt
     int64_t elapsed_ms = 0;  // from its start until the report
   };
-  FirstPicture first_;
+  FirstPicture first_in_doubt_;
 
   // The last report.
   int64_t last_took_ms_ = 0;  // since the picture had left
@@ -127,13 +130,13 @@ class WayMeter {
   double lost_share_ = 0;                   // of the pictures, while the way wasn't full
 
   // For a second less leaves, to see whether less gets lost.
-  struct Trial {
+  struct LossTrial {
     double kbps = 0;  // 0: there is none
     double lost = 0;  // share of the packets before
     int64_t from_ms = 0;
     double sent_bits = 0;  // since then
   };
-  Trial less_;
+  LossTrial loss_trial_;
   bool may_try_ = false;        // since the last trial there was a second without losses
   int64_t lossy_since_ms_ = 0;  // 0: little gets lost
 

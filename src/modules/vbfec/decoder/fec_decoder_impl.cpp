@@ -11,8 +11,6 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr int32_t kPayloadTypeVP8 = 100;
-constexpr int32_t kPayloadTypeH264 = 127;
 constexpr int32_t kTicksPerMs = 90;
 constexpr int64_t kMaxStallMs = 5000;
 constexpr int64_t kMaxOldMs = 1000;     // in which only frames before the last one come
@@ -33,12 +31,13 @@ static_assert(kMaxFrameBytes >= kMaxFecPackets * (kMaxReceivedPacket - kFecHeade
 
 // On the wire the lowest two bits may carry the sender's orientation.
 int32_t PayloadTypeClass(uint8_t wire_type) {
-  switch (wire_type & 0x7C) {
-    case 36:
-    case 100:
+  constexpr uint8_t kWithoutOrientation = 0x7C;
+  switch (wire_type & kWithoutOrientation) {
+    case kOwnPayloadTypeVP8:
+    case kPayloadTypeVP8:
       return kPayloadTypeVP8;
-    case 40:
-    case 124:
+    case kOwnPayloadTypeH264:
+    case (kPayloadTypeH264 & kWithoutOrientation):
       return kPayloadTypeH264;
     default:
       return wire_type;
@@ -331,6 +330,8 @@ void FecDecoderImpl::OnDecodingResult(bool idr_frame, int32_t result) {
   Send(messages);
 }
 
+// No request leaves here, whatever the text says: the report on pictures that follows tells the
+// sender. The text comes once until a picture can be decoded.
 void FecDecoderImpl::SetIntraRequestPending(int64_t now_ms) {
   if (intra_request_pending_) return;
   intra_request_pending_ = true;

@@ -11,6 +11,7 @@
 #include <span>
 #include <vector>
 
+#include "common_video/video_packet.h"
 #include "modules/vbfec/back_channel/messages.h"
 #include "modules/vbfec/decoder/bandwidth_window.h"
 #include "modules/vbfec/decoder/fec_decoder.h"
@@ -95,8 +96,8 @@ class FecDecoderImpl final : public FecDecoder {
   std::optional<uint32_t> last_played_timestamp_;  // none: the next frame need not wait
   int32_t last_handed_out_ = 0;                    // frame number, for the decoder's result
   int32_t jitter_delay_ticks_ = 0;                 // 90 kHz
-  int32_t payload_type_ = 100;                     // class of the last packet
-  bool intra_request_pending_ = true;
+  int32_t payload_type_ = kPayloadTypeVP8;         // class of the last packet
+  bool intra_request_pending_ = true;              // see SetIntraRequestPending
 
   // On a key frame that broke off. Repeated until a packet comes.
   struct LostKeyReport {

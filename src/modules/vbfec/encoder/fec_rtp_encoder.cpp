@@ -19,7 +19,6 @@ constexpr int32_t kSlowKbps = 150;
 constexpr size_t kMinChunk = 4;
 constexpr uint8_t kVersion = 0x80;
 constexpr uint8_t kMarker = 0x80;
-constexpr uint8_t kPayloadTypeVP8 = 36;  // the sender writes the one of its codec over it
 
 // Room for a packet whose payload ends on a whole block of the parity computation.
 constexpr size_t kPacketStride = kMaxFecPacketSize + kGaloisBlock;
@@ -93,7 +92,8 @@ int FecRtpEncoder::Encode(std::span<const uint8_t> frame, uint32_t timestamp, ui
   for (int index = 0; index < n + g; ++index) {
     BigEndianWriter header({packets_.get() + index * kPacketStride, kFecHeaderSize});
     header.Write8(kVersion);
-    header.Write8(index == 0 ? kMarker | kPayloadTypeVP8 : kPayloadTypeVP8);
+    // The sender writes the type of its codec over it.
+    header.Write8(index == 0 ? kMarker | kOwnPayloadTypeVP8 : kOwnPayloadTypeVP8);
     header.Write16(static_cast<uint16_t>(sequence_base_ + index));
     header.Write32(timestamp);
     header.Write32(ssrc_);

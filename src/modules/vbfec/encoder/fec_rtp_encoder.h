@@ -14,8 +14,6 @@ namespace OrvanRTC {
 
 constexpr int kMaxFecLevel = 10;
 
-constexpr size_t kUdpHeaders = 28;  // with those of IP; each packet costs them, too
-
 // No packets for an empty frame and for one that needs more than 255. Level 0 is without parity, 1
 // adds a parity packet for each data packet, 9 for each 20; others are limited to 0..10. A frame
 // that has no room for its level's parity gets the next level that fits, or none. Packets that
@@ -45,7 +43,7 @@ class FecRtpEncoder {
   uint32_t sequence_base_;
   int packet_count_ = 0;
   size_t packet_length_ = 0;
-  const std::unique_ptr<uint8_t[]> packets_;  // kMaxFecPackets of kMaxFecPacketSize
+  const std::unique_ptr<uint8_t[]> packets_;  // kMaxFecPackets, kPacketStride bytes apart
 };
 
 }  // namespace OrvanRTC
