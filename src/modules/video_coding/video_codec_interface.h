@@ -181,8 +181,8 @@ class VideoEncoder {
   virtual int32_t Release() = 0;
   virtual int32_t SetChannelParameters(uint32_t fraction_lost, int32_t round_trip_ms) = 0;
   virtual int32_t SetRates(uint32_t kbps, uint32_t frame_rate) = 0;
-  virtual int32_t SetTargetBitrate(int32_t value) = 0;
-  // In the custom codec mode bit/s divided by 900, otherwise kbit/s.
+  virtual int32_t SetTargetBitrate(int32_t frame_rate) = 0;  // in spite of its name
+  // In the custom codec mode bit/s divided by kVideoShare, otherwise kbit/s.
   virtual int32_t setMaxBitrate(int32_t value) = 0;
   virtual int32_t SetSendFecLevel(int32_t level) = 0;
   virtual int32_t SetFecMode(int32_t mode, int32_t interval_ms) = 0;

@@ -92,8 +92,9 @@ class CallEncoder : public VideoEncoder {
     return plan;
   }
 
-  // Whether the small stream gets this picture.
-  bool IsSmallStreamDue() {
+  // Whether the small stream gets this picture. If so, that was its turn, and the next picture
+  // waits for another one.
+  bool TakeSmallStreamTurn() {
     constexpr int64_t kShortIntervalMs = 200;
     const int64_t now_ms = TickTime::NowMs();
     const int64_t interval_ms = small_interval_ms_ = receivers_.SmallStreamIntervalMs();
@@ -113,8 +114,8 @@ class CallEncoder : public VideoEncoder {
   }
   // Before a picture of a small stream on which nobody reports. Whoever has lost one asks for a key
   // picture. Where there is hardly room for the voices, those of all senders together would take
-  // it, and get lost again.
-  bool IsSmallKeyDue() {
+  // it, and get lost again. The request that it follows is used up.
+  bool TakeSmallKeyTurn() {
     constexpr int64_t kShortestMs = 1000;
     constexpr int64_t kLongestMs = 8000;  // for those whose requests get lost
     constexpr int64_t kKbpsOfAllKeys = 30;

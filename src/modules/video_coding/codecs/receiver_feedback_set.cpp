@@ -4,12 +4,12 @@
 #include <optional>
 
 #include "modules/vbfec/back_channel/bc_manager.h"
+#include "modules/vbfec/encoder/fec_rtp_encoder.h"
 #include "system_wrappers/tick_time.h"
 
 namespace OrvanRTC {
 namespace {
 
-constexpr int32_t kMaxFecLevel = 10;
 constexpr int32_t kWeakestFecLevel = 3;  // that a manager chooses itself
 constexpr int32_t kNoRoundTripMs = 100000;
 

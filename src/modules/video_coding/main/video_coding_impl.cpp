@@ -32,7 +32,7 @@ int32_t VideoCodingModule::GetCodec(int32_t index, VideoCodec* settings) {
   *settings = {};
   settings->type = vp8 ? kVideoCodecVP8 : kVideoCodecH264;
   strcpy(settings->payload_name, vp8 ? "VP8" : "H264");
-  settings->payload_type = vp8 ? 100 : 127;
+  settings->payload_type = vp8 ? kPayloadTypeVP8 : kPayloadTypeH264;
   settings->width = 640;
   settings->height = 360;
   settings->start_bitrate = kStandardStartKbps;

@@ -237,7 +237,7 @@ int32_t AVEncoder::EncodeMain(const I420VideoFrame& frame) {
 }
 
 int32_t AVEncoder::EncodeSecond(const I420VideoFrame& frame, bool is_alone) {
-  if (!IsSmallStreamDue()) return kVcmOk;
+  if (!TakeSmallStreamTurn()) return kVcmOk;
   Scaler scaler;
   scaler.Set(frame.Width(), frame.Height(), second_.settings.i_width, second_.settings.i_height,
              kVideoI420, kVideoI420, kScaleBox);
@@ -252,7 +252,7 @@ int32_t AVEncoder::EncodeSecond(const I420VideoFrame& frame, bool is_alone) {
   Control(second_.session.get(), kH264SetBitrate, kbps);
   Control(second_.session.get(), kH264SetKeyframeInterval,
           few_keys ? kNoKeyFrames : kSecondKeyFrameInterval - small_key_was_lost_);
-  if (small_stream_begins_ || (few_keys && IsSmallKeyDue())) {
+  if (small_stream_begins_ || (few_keys && TakeSmallKeyTurn())) {
     Control(second_.session.get(), kH264RequestKeyFrame, 1);
   }
 

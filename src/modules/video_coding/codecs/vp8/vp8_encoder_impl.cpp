@@ -178,8 +178,9 @@ int32_t VP8EncoderImpl::Encode(const I420VideoFrame& frame, const CodecSpecificI
     if (pictures_.IsConnected() && receivers_.AreBothStreamsTaken()) {
       EncodeSecondAlone(frame, *picture);
     }
-    // An error lets a request for a key frame stand; only the very first frame is no error.
-    return std::exchange(starting_, false) ? kVcmFrameWithheld : kVcmError;
+    // Both answers let a request for a key frame stand. Only for the very first frame it's no
+    // error.
+    return std::exchange(has_withheld_, true) ? kVcmError : kVcmFrameWithheld;
   }
   return EncodeCustom(frame, *picture, ChooseFlags(decision.key_frame, info, frame.Timestamp()));
 }
@@ -245,7 +246,7 @@ int32_t VP8EncoderImpl::EncodeCustom(const I420VideoFrame& frame, const I420Vide
   receivers_.ReportEncoded(static_cast<uint32_t>(record.frame_id), record.frame_quantiser);
   const int32_t result = DeliverMain(frame);
   if (!BcManager::IsDualStreamMode()) return result;
-  const bool due = IsSmallStreamDue();
+  const bool due = TakeSmallStreamTurn();
   if (!due || (record.skip_second_stream && !key_frame && small_interval_ms_ == 0)) return result;
   second_.context.extra.skip_second_stream = 0;
   const int32_t second_result =
@@ -261,7 +262,7 @@ void VP8EncoderImpl::EncodeSecondAlone(const I420VideoFrame& frame, const I420Vi
   // Beside main pictures every other one has a small one, too.
   const int64_t since_last_ms = TickTime::NowMs() - last_second_ms_;
   if (since_last_ms * settings_.max_frame_rate < 1750 ||
-      (main.frame_id + 1 - main.ref2_frame_id) % kKeptForLong == 0 || !IsSmallStreamDue()) {
+      (main.frame_id + 1 - main.ref2_frame_id) % kKeptForLong == 0 || !TakeSmallStreamTurn()) {
     return;
   }
   ++main.frame_id;
@@ -279,7 +280,8 @@ int32_t VP8EncoderImpl::EncodeSecond(const I420VideoFrame& frame, const I420Vide
   const bool with_main_key = (flags & VP8_EFLAG_FORCE_KEY) != 0;
   // A key picture from before says nothing to somebody who begins to take this stream.
   const bool somebody_begins = receivers_.SmallStreamBeganMs() > second_key_ms_;
-  if (somebody_begins || (small_stream_is_sparing_ && IsSmallKeyDue())) flags = VP8_EFLAG_FORCE_KEY;
+  if (somebody_begins || (small_stream_is_sparing_ && TakeSmallKeyTurn()))
+    flags = VP8_EFLAG_FORCE_KEY;
   const vid_codec_extra_t& main = main_.context.extra;
   vid_codec_extra_t& second = second_.context.extra;
   second.ids_supplied = 1;

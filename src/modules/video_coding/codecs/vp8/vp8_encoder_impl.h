@@ -80,7 +80,7 @@ class VP8EncoderImpl final : public CallEncoder {
   HostRate host_rate_{1};  // counts in the standard mode
   std::vector<uint8_t> encoded_;
   I420VideoFrame second_picture_;
-  bool starting_ = true;  // the very first frame of the custom mode is still to come
+  bool has_withheld_ = false;  // a frame of the custom mode; the very first one always is
 
   bool main_is_unseen_ = false;  // see BeginMainPicture
   VP8FrameControl control_{&main_.context.extra, &pictures_};

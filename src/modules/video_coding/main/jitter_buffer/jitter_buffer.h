@@ -135,10 +135,10 @@ class VCMJitterBuffer {
 
   uint32_t received_[kVideoFrameAltRef + 1] = {};  // complete frames by type
   uint32_t incoming_frame_rate_ = 0;
-  uint32_t incoming_frames_ = 0;  // since the rates were computed, like the next two
-  int64_t last_rates_ms_;
-  uint64_t incoming_bits_ = 0;
   uint32_t incoming_bitrate_ = 0;
+  int64_t last_rates_ms_;         // when these two were computed
+  uint32_t incoming_frames_ = 0;  // since then, like the bits
+  uint64_t incoming_bits_ = 0;
   uint32_t drop_count_ = 0;
   uint32_t consecutive_old_packets_ = 0;
   int64_t only_old_packets_since_ms_ = -1;  // -1: the last packet was not old

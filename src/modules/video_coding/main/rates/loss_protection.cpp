@@ -16,8 +16,6 @@ constexpr float kKeyFrameBoost = 2;
 constexpr int32_t kLowRoundTripMs = 20;
 constexpr int32_t kHighRoundTripMs = 200;
 constexpr int32_t kMaxFramesFec = 6;
-constexpr int64_t kHistoryStepMs = 1000;
-constexpr int64_t kHistoryMs = 10000;
 
 int32_t LayersOf(const VCMProtectionParameters& parameters) {
   return std::clamp(parameters.layers, 1, 4);
@@ -179,44 +177,18 @@ void VCMLossProtectionLogic::UpdatePacketsPerFrameKey(float packets, int64_t now
 }
 
 uint8_t VCMLossProtectionLogic::FilteredLoss(int64_t now_ms, LossFilter filter, uint8_t loss) {
-  AddToHistory(now_ms, loss);
+  recent_losses_.Add(loss, now_ms);
   loss_.Apply(static_cast<float>(now_ms - last_loss_update_ms_), loss);
   last_loss_update_ms_ = now_ms;
   if (filter == kAverageFilter) return Rounded(loss_.Value());
-  return filter == kMaximumFilter ? MaximumLoss(now_ms) : loss;
-}
-
-void VCMLossProtectionLogic::AddToHistory(int64_t now_ms, uint8_t loss) {
-  const bool empty = history_[0].time_ms < 0;
-  if (!empty && now_ms - history_[0].time_ms < kHistoryStepMs) {
-    short_maximum_ = std::max(short_maximum_, loss);
-    return;
-  }
-  if (empty) {
-    short_maximum_ = loss;
-  } else {
-    std::shift_right(history_.begin(), history_.end(), 1);
-  }
-  if (short_maximum_ == 0) short_maximum_ = loss;
-  history_[0] = {short_maximum_, now_ms};
-  short_maximum_ = 0;
-}
-
-uint8_t VCMLossProtectionLogic::MaximumLoss(int64_t now_ms) const {
-  uint8_t maximum = short_maximum_;
-  for (const LossSample& sample : history_) {
-    if (sample.time_ms < 0 || now_ms - sample.time_ms > kHistoryMs) break;
-    maximum = std::max(maximum, sample.loss);
-  }
-  return maximum;
+  return filter == kMaximumFilter ? static_cast<uint8_t>(recent_losses_.Get(now_ms)) : loss;
 }
 
 void VCMLossProtectionLogic::Reset(int64_t now_ms) {
   last_loss_update_ms_ = last_packets_update_ms_ = last_key_packets_update_ms_ = now_ms;
   loss_.Reset(0.9999f);
   packets_per_frame_.Reset(0.9999f);
-  history_.fill({});
-  short_maximum_ = 0;
+  recent_losses_ = {};
 }
 
 }  // namespace OrvanRTC

@@ -2,11 +2,11 @@
 #ifndef MODULES_VIDEO_CODING_MAIN_RATES_LOSS_PROTECTION_H_
 #define MODULES_VIDEO_CODING_MAIN_RATES_LOSS_PROTECTION_H_
 
-#include <array>
 #include <cstdint>
 #include <memory>
 
 #include "common_video/exponential_filter.h"
+#include "modules/video_coding/main/recent_maximum.h"
 
 namespace OrvanRTC {
 
@@ -107,14 +107,6 @@ class VCMLossProtectionLogic {
   void Reset(int64_t now_ms);  // the selected method stays
 
  private:
-  struct LossSample {
-    uint8_t loss = 0;
-    int64_t time_ms = -1;
-  };
-
-  void AddToHistory(int64_t now_ms, uint8_t loss);
-  uint8_t MaximumLoss(int64_t now_ms) const;
-
   std::unique_ptr<VCMProtectionMethod> method_;
   VCMProtectionParameters parameters_;
   int64_t last_loss_update_ms_ = 0;
@@ -123,8 +115,7 @@ class VCMLossProtectionLogic {
   ExponentialFilter loss_{0.9999f};
   ExponentialFilter packets_per_frame_{0.9999f};
   ExponentialFilter packets_per_key_frame_{0.9999f};
-  std::array<LossSample, 10> history_;  // newest first
-  uint8_t short_maximum_ = 0;           // since the newest sample
+  RecentMaximum recent_losses_;
 };
 
 }  // namespace OrvanRTC

@@ -7,8 +7,6 @@
 namespace OrvanRTC {
 namespace {
 
-constexpr uint8_t kPayloadTypeWithSizeCode = 100;
-
 // False for frames that need no header of their own.
 bool FillHeader(const CodecSpecificInfo& info, RTPVideoHeader* header) {
   switch (info.codec_type) {
@@ -51,7 +49,7 @@ int32_t VCMEncodedFrameCallback::Encoded(const EncodedImage& image, const CodecS
   header.packets = image.packets;
   const bool has_header = (info && FillHeader(*info, &header)) || image.packets.data_packets > 0 ||
                           image.packets.pace_kbps > 0;
-  if (has_header && payload_type_ == kPayloadTypeWithSizeCode) {
+  if (has_header && payload_type_ == kPayloadTypeVP8) {
     header.vp8.sizeCode = SizeCode(image);
   }
   const int32_t result = packetization.Call(

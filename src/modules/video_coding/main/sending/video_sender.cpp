@@ -8,6 +8,7 @@
 #include "common/numbers.h"
 #include "common_video/pixel_formats.h"
 #include "common_video/video_stats.h"
+#include "modules/vbfec/decisions/send_decisions.h"
 
 namespace OrvanRTC {
 namespace {
@@ -28,8 +29,8 @@ enum ProtectionKind : int32_t {
   kProtectPeriodicKeyFrames = 8,
 };
 
-// As setMaxBitrate takes it.
-int32_t EncoderRate(int32_t bps) { return bps / (CustomCodecModeFlag ? 900 : 1000); }
+// As setMaxBitrate takes it: in the custom mode that of a link on which the video gets so much.
+int32_t EncoderRate(int32_t bps) { return bps / (CustomCodecModeFlag ? kVideoShare : 1000); }
 
 }  // namespace
 
@@ -332,6 +333,7 @@ int32_t VideoSender::SetRates(uint32_t bps, uint32_t frame_rate) {
   return Note([=](VCMGenericEncoder& encoder) { encoder.SetRates(bps, frame_rate); });
 }
 
+// In spite of its name it sets a frame rate, and only H.264 takes it.
 int32_t VideoSender::SetTargetBitrate(int32_t frame_rate) {
   return Note([=](VCMGenericEncoder& encoder) { encoder.codec().SetTargetBitrate(frame_rate); });
 }

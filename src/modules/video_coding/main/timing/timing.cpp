@@ -59,10 +59,10 @@ void VCMTiming::UpdateCurrentDelay(uint32_t timestamp) {
   } else if (current_delay_ != target) {
     const bool wrapped = timestamp < 0xFFFF && previous_timestamp_ > 0xFFFF0000;
     const uint32_t ticks = timestamp - previous_timestamp_;
-    const auto allowed =
-        static_cast<int64_t>(wrapped ? uint64_t{kMaxDelayChangeMsPerSecond} * ticks
-                                     : uint64_t{kMaxDelayChangeMsPerSecond * ticks}) /
-        kTicksPerSecond;
+    // Unless they have wrapped, only 32 bits of the product count: this matters after a gap of
+    // eight minutes.
+    const uint64_t product = uint64_t{kMaxDelayChangeMsPerSecond} * ticks;
+    const int64_t allowed = (wrapped ? product : static_cast<uint32_t>(product)) / kTicksPerSecond;
     if (allowed == 0) return;  // the next frames add up to more
     const int64_t change = int64_t{target} - current_delay_;
     current_delay_ = static_cast<uint32_t>(current_delay_ + std::clamp(change, -allowed, allowed));
