@@ -239,6 +239,8 @@ void ViEPacker::OnNetworkChanged(uint32_t bitrate_bps, uint8_t fraction_lost,
   }
 }
 
+// In the engine nobody makes the requests that follow, for key pictures and for protection: neither
+// its RTP module nor its sending module is told of the packer as their receiver.
 void ViEPacker::SetStreamIndex(uint32_t ssrc, int32_t index) {
   std::lock_guard<std::mutex> guard(lock_);
   stream_index_[ssrc] = index;
