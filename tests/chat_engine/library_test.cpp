@@ -178,8 +178,7 @@ TEST(Library, TracesWhatAHostDoesWrong) {
               "local.resolution" + bad_value);
   expect_line(engine->setStringParameter("che.video.start_video_file", "/no/film_640x360.yuv"),
               "no video from file /no/film_640x360.yuv with H.264");
-  EXPECT_EQ(engine->GetVideoEngine()->setCodec(0, 640, 360), 0);
-  expect_line(engine->setStringParameter("che.video.start_video_file", "/no/film_640x360.yuv"),
+  expect_line(engine->GetVideoEngine()->setCodec(0, 640, 360),
               "no video in file /no/film_640x360.yuv");
   service->Release();
   Find<void(ChatEngine*)>("destroyChatEngine")(engine);

@@ -136,7 +136,7 @@ class AudioCodingModuleImpl : public AudioCodingModule {
   int ValidateSendCodec(const CodecInst& codec, bool primary) const;
   int32_t RegisterNewCodec(const CodecInst& codec, int codec_id);
   int32_t ChangeCurrentCodec(const CodecInst& codec);
-  int32_t InitEncoder(ACMGenericCodec* wrapper, const CodecInst& codec, bool force_initialization);
+  int32_t InitEncoder(ACMGenericCodec* wrapper, const CodecInst& codec);
   void ResetFragmentation(int size);
   void ClearRed(int fragments);
 

@@ -4,6 +4,13 @@
 #include "modules/audio_coding/audio_coding_module_impl.h"
 
 namespace OrvanRTC {
+namespace {
+
+bool TakesZelkRate(const CodecInst& codec) {
+  return SamePayloadName(codec.plname, "ZELK") || SamePayloadName(codec.plname, "DRIM");
+}
+
+}  // namespace
 
 ACMGenericCodec* AudioCodingModuleImpl::SendWrapper(const char* operation) const {
   if (current_send_codec_idx_ >= 0) return codecs_[current_send_codec_idx_].get();
@@ -104,14 +111,13 @@ int32_t AudioCodingModuleImpl::RegisterSendCodec(const CodecInst& codec) {
                                              : RegisterNewCodec(codec, codec_id);
 }
 
-int32_t AudioCodingModuleImpl::InitEncoder(ACMGenericCodec* wrapper, const CodecInst& codec,
-                                           bool force_initialization) {
-  if (SamePayloadName(codec.plname, "ZELK") || SamePayloadName(codec.plname, "DRIM")) {
+int32_t AudioCodingModuleImpl::InitEncoder(ACMGenericCodec* wrapper, const CodecInst& codec) {
+  if (TakesZelkRate(codec)) {
     const int32_t rate = zelk_bit_rate_;
     wrapper->SetBitRate(rate > 0 ? rate : codec.rate);
   }
   ACMCodecParams params = {codec, dtx_enabled_, vad_enabled_, vad_mode_};
-  if (wrapper->InitEncoder(&params, force_initialization) < 0) return -1;
+  if (wrapper->InitEncoder(&params, true) < 0) return -1;
   dtx_enabled_ = params.enable_dtx;
   vad_enabled_ = params.enable_vad;
   vad_mode_ = params.vad_mode;
@@ -128,7 +134,7 @@ int32_t AudioCodingModuleImpl::RegisterNewCodec(const CodecInst& codec, int code
     codecs_[codec_id]->SetUniqueID(trace_.id());
   }
   ACMGenericCodec* wrapper = codecs_[codec_id].get();
-  if (InitEncoder(wrapper, codec, true) < 0) {
+  if (InitEncoder(wrapper, codec) < 0) {
     return Fail(current_send_codec_idx_ < 0
                     ? "Cannot Initialize the encoder No Encoder is registered"
                     : "Cannot Initialize the encoder, continue encoding with the previously "
@@ -145,8 +151,8 @@ int32_t AudioCodingModuleImpl::RegisterNewCodec(const CodecInst& codec, int code
 // Only the payload type, the packet size and the rate of ZELK and DRIM can differ: the rest makes
 // another codec id.
 int32_t AudioCodingModuleImpl::ChangeCurrentCodec(const CodecInst& codec) {
-  const bool has_other_size = codec.pacsize != send_codec_inst_.pacsize;
-  if (InitEncoder(codecs_[current_send_codec_idx_].get(), codec, has_other_size) < 0) {
+  if ((codec.pacsize != send_codec_inst_.pacsize || TakesZelkRate(codec)) &&
+      InitEncoder(codecs_[current_send_codec_idx_].get(), codec) < 0) {
     return Fail("Could not change the codec packet-size.");
   }
   codec_fec_enabled_ = false;

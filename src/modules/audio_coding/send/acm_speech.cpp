@@ -70,10 +70,15 @@ int32_t ACMZelk::InternalCreateEncoder() {
     return Fail("InternalCreateEncoder: cannot create instance for ZELK encoder");
   }
   trace_.DebugInfo("DRIM encoder is created with bitrate = %d bps", bit_rate_);
+  encoder_rate_ = bit_rate_;
   return 0;
 }
 
 int32_t ACMZelk::InternalInitEncode(const ACMCodecParams&) {
+  if (encoder_rate_ != bit_rate_) {  // it takes its rate only when it is created
+    DestructEncoderSafe();
+    if (InternalCreateEncoder() < 0) return -1;
+  }
   return Zelk_SetDtx(encoder_, dtx_enabled_);
 }
 
@@ -89,16 +94,14 @@ int32_t ACMZelk::InternalEncode(uint8_t* bitstream, int32_t capacity) {
 void ACMZelk::DestructEncoderSafe() {
   Zelk_FreeEncoder(encoder_);
   encoder_ = nullptr;
+  encoder_rate_ = 0;
 }
 
 int32_t ACMZelk::SetBitRateSafe(int32_t rate) {
   if (rate < kMinZelkBitRate || rate > kMaxZelkBitRate) {
     return Fail("Unsupported encoding rate for ZELK/DRIM");
   }
-  if (rate == bit_rate_) return 0;
   bit_rate_ = rate;
-  DestructEncoderSafe();
-  encoder_exist_ = encoder_initialized_ = false;
   return 0;
 }
 

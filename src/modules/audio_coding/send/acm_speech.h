@@ -56,7 +56,7 @@ class ACMZelk : public ACMGenericCodec {
   int32_t InternalInitEncode(const ACMCodecParams& params) override;
   int32_t InternalEncode(uint8_t* bitstream, int32_t capacity) override;
   void DestructEncoderSafe() final;
-  // Another rate takes another encoder, which the next initialisation creates.
+  // Reaches the codec when the encoder is next initialised.
   int32_t SetBitRateSafe(int32_t rate) override;
   int32_t EnableDTX() override;
   int32_t DisableDTX() override;
@@ -64,6 +64,7 @@ class ACMZelk : public ACMGenericCodec {
  private:
   ZelkEncoderInstance* encoder_ = nullptr;
   int32_t bit_rate_;
+  int32_t encoder_rate_ = 0;  // with which it was created
   int32_t dtx_state_ = 0;
 };
 
