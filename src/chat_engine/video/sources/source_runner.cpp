@@ -94,10 +94,13 @@ int32_t VideoEngineImpl::StartSource(PictureSource source) {
   const std::shared_ptr<ViECapturer> capturer = inputs_.Capture(capture_id);
   capturer->RegisterFrameCallback(0, local_frames_);
   const int32_t last_id = capture_id_.exchange(capture_id);
-  source_device_ = source.device;
+  const int32_t last_device = source_device_.exchange(source.device);
+  const int32_t last_orientation = orientation_base_;
   if (sent_format_.Begin(source.IsShare(), capturer->SourceSize())) settings_are_due_ = true;
   if (source.films && !Film(source, *capturer)) {
     capture_id_ = last_id;
+    source_device_ = last_device;
+    orientation_base_ = last_orientation;
     CloseSource(capture_id);
     return -1;
   }

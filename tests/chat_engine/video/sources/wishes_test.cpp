@@ -95,9 +95,16 @@ class Host final : public VideoLoop {
     return text;
   }
 
+  int Rotation() {
+    Wait(3);
+    std::lock_guard<std::mutex> guard(lock_);
+    return rotation_;
+  }
+
   bool OnCaptureVideoFrame(VideoFrameInfo* frame) override {
     const int luma = frame->y[frame->height / 2 * frame->y_stride + frame->width / 2];
     std::lock_guard<std::mutex> guard(lock_);
+    rotation_ = frame->rotation;
     for (const Grey& grey : kGreys) {
       if (std::abs(luma - grey.luma) < 10) leaving_.insert(grey.source);
     }
@@ -147,6 +154,7 @@ class Host final : public VideoLoop {
   bool pushes_ = false;
   std::mutex lock_;
   std::set<std::string> leaving_;
+  int rotation_ = -1;  // of the last picture
 };
 
 TEST(SourceWishes, WhatLeavesIsWhatTheHostWished) {
@@ -175,6 +183,20 @@ TEST(SourceWishes, WhatLeavesIsWhatTheHostWished) {
     }
     EXPECT_EQ(host.Leaving(), test.leaving);
   }
+}
+
+// Pictures of the camera at the first place are turned the other way round.
+TEST(SourceWishes, ACameraThatRefusesDoesNotTurnTheOneThatComesBack) {
+  Host host;
+  for (const char* const wish : {"unplug", "plug", "first", "on"}) host.Do(wish);
+  host.engine->setViewOrientation(0, 1);
+  const int rotation = host.Rotation();
+  host.Do("unplug");
+  SimCamera_Fail("IMediaControl::Run", 1);
+  EXPECT_EQ(host.Do("second"), -1);
+  host.Do("plug");
+  EXPECT_EQ(host.Leaving(), "first");
+  EXPECT_EQ(host.Rotation(), rotation);
 }
 
 // The rules that a host is told, for what he did one after the other.
