@@ -31,8 +31,8 @@ class SentFormat {
   // nobody reports how much arrives. So does a share for which the host has set it.
   int32_t MaxBitrate() const {
     std::lock_guard<std::mutex> guard(lock_);
-    const bool is_hosts = !share_ || share_->has_host_rate || !CustomCodecModeFlag;
-    if (!share_ || (is_hosts && host_bitrate_ > 0)) return host_bitrate_;
+    if (!share_ || share_->has_host_rate) return host_bitrate_;
+    if (!CustomCodecModeFlag && host_bitrate_ > 0) return host_bitrate_;
     return share_->size.width * share_->size.height / 230400 * 300000;
   }
 

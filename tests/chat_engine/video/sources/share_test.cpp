@@ -350,6 +350,7 @@ TEST(CaptureControl, ASharesRateIsTheHostsOnceHeHasSetIt) {
       {"plain RTP", [&] { return engine.setCodec(1); }, 250},
       {"own packets", [&] { return engine.setCodec(7); }, 900},
       {"middling window", [&] { return place(640, 720); }, 600},
+      {"no limit", [&] { return set(0); }, 900},
       {"rate", [&] { return set(120000); }, 120},
       {"large window", [&] { return place(1280, 700); }, 120},
       {"camera", [&] { return engine.stopScreenCapture(); }, 120},
