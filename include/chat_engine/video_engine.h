@@ -194,7 +194,7 @@ class VideoEngine {
   // stay.
   virtual int32_t checkRemoteUsers() = 0;
   // Null: what the codec's size and rate ask for. Answers 0 without a start when a source runs or
-  // the user only receives; an event tells.
+  // the user only receives; an event tells. During a share the source starts once that ends.
   virtual int32_t startCapture(const CaptureRequest* wanted) = 0;
   virtual int32_t stopCapture() = 0;
   virtual bool isCapturing() = 0;  // also while its camera is unplugged, which may come back
