@@ -24,8 +24,8 @@ class JsonNode {
 
   void ReplaceText(const char* text);
   // Non-empty objects are merged member by member and non-empty arrays are joined; every other
-  // member takes the place of the one before, so an empty object empties a section. A text that does
-  // not parse changes nothing.
+  // member takes the place of the one before, so an empty object empties a section. A text that
+  // does not parse changes nothing.
   void MergeText(const char* text);
   // Merges the other document, which is empty afterwards.
   void Merge(JsonNode&& other);
