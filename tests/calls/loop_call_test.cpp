@@ -278,6 +278,40 @@ TEST(LoopCall, SpeaksAgainOnceBackOnStage) {
   }
 }
 
+class PacketCounter final : public HostVideoTransport {
+ public:
+  int32_t SendVideoPacket(const VideoPacketInfo*) override { return ++packets, 0; }
+  int32_t SendVideoMessage(uint32_t, const uint8_t*, uint32_t length) override {
+    return static_cast<int32_t>(length);
+  }
+  std::atomic<int> packets{0};
+};
+
+TEST(LoopCall, StaysInTheAudienceUnderAnotherProfile) {
+  LoopHost host(kLoopProfile);
+  PacketCounter pictures;
+  ASSERT_EQ(host.engine->InitAudio(&host), 0);
+  ASSERT_EQ(host.engine->EnableVideo(), 0);
+  VideoEngine* const video = host.engine->GetVideoEngine();
+  video->setHostVideoTransport(&pictures);
+  const auto leave = [&] {
+    Sleep(500);  // what was under way
+    pictures.packets = 0;
+    Sleep(1000);
+    return pictures.packets > 0;
+  };
+  ASSERT_EQ(video->startCapture(nullptr), 0);
+  ASSERT_TRUE(host.Begin());
+  EXPECT_TRUE(leave());
+  host.engine->setIntParameter("che.universal.specific.mode", 2);
+  host.engine->setObjectParameter("che.profile", kLoopProfile);
+  video->startCapture(nullptr);
+  EXPECT_FALSE(leave());
+  host.engine->setIntParameter("che.universal.specific.mode", 0);
+  EXPECT_TRUE(leave());
+  video->clearHostVideoTransport();
+}
+
 class LineCounter final : public HostTraceReceiver {
  public:
   void Print(int32_t, const char*, int32_t) override { ++lines; }

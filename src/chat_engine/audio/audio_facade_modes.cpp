@@ -87,6 +87,7 @@ int32_t DelayOffsetMs(int32_t magic_id) {
 }  // namespace
 
 int32_t AudioFacadeImpl::selectApplicationMode() {
+  if (receive_only_) setApplicationSpecificMode(2);  // another profile doesn't know of it
   const bool extended = ProfileBool("extendedMode", false);
   switch (ProfileInt("applicationMode", 0)) {
     case 0:
