@@ -109,7 +109,8 @@ int32_t VideoEngineImpl::StartSource(PictureSource source) {
   films_ = source.films;
   trace_.Info("%s: startCapture success", kStart);
   PrepareStreams();
-  RequestEncodeKeyFrame();
+  // H.264 knows a new scene, and codes a page finer without a key picture.
+  if (codec_index_ == 0) RequestEncodeKeyFrame();
   sending_module_->RegisterCodecObserver(this);
   unpacker_->ResetAllBackChannels();
   restartLocalRender();
