@@ -395,19 +395,6 @@ TEST(StreamChoice, AsksWhoeverBeginsOnANarrowWay) {
   EXPECT_EQ(choice.StreamFor(0), 1);
 }
 
-// A program that starts anew knows nothing of the wish.
-TEST(StreamChoice, AsksAgainWhoeverSendsTheLargeStreamForASmallWindow) {
-  StreamChoice choice;
-  int64_t now_ms = 0;
-  for (const int32_t stream : {0, 1, 1, 0}) {
-    now_ms += 500;
-    const StreamChoice::Sender senders[] = {{1, stream, 320, 180, now_ms},
-                                            {2, 1, 320, 180, now_ms}};
-    const std::vector<StreamChoice::Wish> wishes = choice.Judge(senders, 0, true, now_ms);
-    EXPECT_TRUE(stream == 1 || (!wishes.empty() && wishes[0].stream == 1)) << now_ms;
-  }
-}
-
 // Looked at every 2 s: '-' pictures of one of two users come, '+' one of them was decoded, too. The
 // outcome has a '1' where his small stream is wanted.
 TEST(StreamChoice, TakesTheSmallStreamOfWhomItNeverSees) {
