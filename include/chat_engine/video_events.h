@@ -19,12 +19,12 @@ enum VideoEventCode : int32_t {
   kSourceNotCreatedEvent = 0x2000005,  // screen or window: there is none, or it is gone
   kNoCameraEvent = 0x2000006,          // nothing is plugged in
   kNoCameraAvailableEvent = 0x2000007,
-  kCameraNotCreatedEvent = 0x2000008,  // the chosen camera is gone or refuses
-  kStartFindsNoSourceEvent = 0x2000009,
+  kCameraNotCreatedEvent = 0x2000008,    // the chosen camera is gone or refuses
+  kStartFindsNoSourceEvent = 0x2000009,  // no longer comes, like the next one
   kSourceNotObservedEvent = 0x200000A,
-  kSourceNotStartedEvent = 0x200000B,  // such as a camera without a usable format
-  kNotCapturingEvent = 0x200000C,      // there was nothing to stop
-  kStopFindsNoSourceEvent = 0x200000D,
+  kSourceNotStartedEvent = 0x200000B,   // such as a camera without a usable format
+  kNotCapturingEvent = 0x200000C,       // there was nothing to stop
+  kStopFindsNoSourceEvent = 0x200000D,  // no longer comes
   kSourceNotStoppedEvent = 0x200000E,
 
   // The user's own picture in a window, and what leaves.

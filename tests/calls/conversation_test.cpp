@@ -44,10 +44,11 @@ TEST(Conversation, TwoUsers) {
 }
 
 double Likeness(const Sound& said, const Sound& heard, double from, double seconds) {
-  const auto longest_delay = static_cast<size_t>(said.rate * 35 / 100);
-  return LikenessSearch{longest_delay, 2, 3}.Find(said.samples, heard.samples,
-                                                  static_cast<size_t>(from * said.rate),
-                                                  static_cast<size_t>(seconds * said.rate));
+  const LikenessSearch search = {.longest_delay = static_cast<size_t>(said.rate * 35 / 100),
+                                 .delay_step = 2,
+                                 .sample_step = 3};
+  return search.Find(said.samples, heard.samples, static_cast<size_t>(from * said.rate),
+                     static_cast<size_t>(seconds * said.rate));
 }
 
 TEST(Conversation, FourUsersInTurnAndTogether) {

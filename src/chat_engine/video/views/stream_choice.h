@@ -90,6 +90,7 @@ class StreamChoice {
     std::set<std::pair<uint32_t, int32_t>> streams;
     for (const Sender& sender : senders) streams.emplace(sender.uid, sender.stream);
     const bool any_begins = !std::ranges::includes(streams_, streams);
+    // Than at the last look, or when others had the streams chosen in between.
     const bool other_number = streams.size() != streams_.size() || senders.size() != chosen_for_;
     streams_ = std::move(streams);
     if (any_other || most_large_streams_ != before || (other_number && !is_left_to_host_) ||

@@ -418,7 +418,7 @@ void VideoSender::SetEncoderMode(int32_t mode) {
 void VideoSender::StartYuvTestInput(const char* path) {
   if (!path) return;
   std::lock_guard guard(lock_);
-  if (films_.empty() || films_.back() != path) films_.emplace_back(path);
+  if (std::ranges::find(films_, path) == films_.end()) films_.emplace_back(path);
   NoteLocked([name = std::string(path)](VCMGenericEncoder& encoder) {
     encoder.codec().StartYuvTestInput(name.c_str());
   });
